@@ -631,6 +631,53 @@ test('slides show their diagrams, embedded objects and styles, or say what is mi
   expect(await Promise.all(['On colour', 'Head', 'Body'].map(colorOf))).toEqual(['#ffffff', '#ffffff', '#000000']);
 });
 
+test('texts and shapes of slides have the place, size and number that their file gives them', async () => {
+  const paragraph = (words: string, scheme = '') =>
+    `<a:p><a:pPr marL="400000">${scheme && `<a:buAutoNum type="${scheme}"/>`}</a:pPr><a:r><a:t>${words}</a:t></a:r></a:p>`;
+  const shape = (settings: string, look: string, content: string) =>
+    `<p:sp><p:nvSpPr><p:cNvPr id="9" name=""/><p:cNvSpPr/><p:nvPr>${settings}</p:nvPr></p:nvSpPr><p:spPr>${look}</p:spPr><p:txBody><a:bodyPr/>${content}</p:txBody></p:sp>`;
+  const place = (x: number, y: number, width: number, height: number, names = ['off', 'ext']) =>
+    `<a:${names[0]} x="${x}" y="${y}"/><a:${names[1]} cx="${width}" cy="${height}"/>`;
+  const title = (id: number, look: string, words: string) =>
+    shape(`<p:ph type="title" idx="${id}"/>`, look, paragraph(words));
+  // The group's own units are a thousand times larger than those of its slide, and it is flipped.
+  const member = `<a:xfrm>${place(0, 0, 2_000, 1_000)}</a:xfrm><a:prstGeom prst="rect"/><a:ln w="12700"><a:solidFill><a:prstClr val="dkRed"/></a:solidFill></a:ln>`;
+  const group = `<p:grpSp><p:nvGrpSpPr><p:cNvPr id="3" name=""/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr><a:xfrm flipH="1">${place(0, 3_000_000, 8_000_000, 1_000_000)}${place(0, 0, 8_000, 1_000, ['chOff', 'chExt'])}</a:xfrm></p:grpSpPr>${shape('', member, paragraph('Flipped'))}</p:grpSp>`;
+  const list = ['One', '', 'Two', ''].map((words) => paragraph(words, 'ea1ChsPeriod')).join('');
+  const parts = unzipSync(slidesOf('Text'));
+  const add = (path: string, content: string) => {
+    const known = strFromU8(parts[path] ?? new Uint8Array());
+    parts[path] = strToU8(known.replace('</p:spTree>', `${content}</p:spTree>`));
+  };
+  const [layout = ''] = Object.keys(parts).filter((path) => /slideLayouts\/[^/]+\.xml$/.test(path));
+  add(layout, title(0, `<a:xfrm>${place(4_000_000, 2_000_000, 5_000_000, 600_000)}</a:xfrm>`, 'Click here'));
+  const box = `<a:xfrm>${place(0, 5_000_000, 4_000_000, 1_500_000)}</a:xfrm>`;
+  add('ppt/slides/slide1.xml', title(7, '', 'Placed') + group + shape('', box, list));
+  writeFileSync(join(talk.directory, 'places.pptx'), zipSync(parts));
+
+  const { page } = await openPage();
+  const slide = (await openFile(page, 'places.pptx')).frameLocator('iframe');
+  await slide.getByText('Placed').waitFor();
+  const sheet = await slide.locator('.sheet').boundingBox();
+  /** Returns where something begins and how wide it is, in millions of the file's units. */
+  const placeOf = async (found: Locator) => {
+    const box = await found.boundingBox();
+    const scale = 9.144 / (sheet?.width ?? 0);
+    return [(box?.x ?? 0) - (sheet?.x ?? 0), (box?.y ?? 0) - (sheet?.y ?? 0), box?.width ?? 0].map(
+      (length) => Math.round(length * scale * 2) / 2,
+    );
+  };
+  expect(await placeOf(slide.locator('[stroke="#8b0000" i]'))).toEqual([6, 3, 2]);
+  const words = ['Placed', 'Flipped'].map((text) => placeOf(slide.getByText(text)));
+  expect((await Promise.all(words)).map((place) => place.slice(0, 2))).toEqual([
+    [4.5, 2],
+    [6.5, 3],
+  ]);
+  const flipped = slide.getByText('Flipped');
+  expect(await flipped.evaluate((text) => (text as SVGGraphicsElement).getScreenCTM()?.a)).toBeGreaterThan(0);
+  expect(await slide.getByText(/^[一二三四]/).allTextContents()).toEqual(['一.', '二.']);
+});
+
 /** Creates a presentation with one slide for each text. */
 function slidesOf(...texts: readonly string[]): Uint8Array {
   let source = createPptx({ slideSize: { width: asEmu(9_144_000), height: asEmu(6_858_000) } });

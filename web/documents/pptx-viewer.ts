@@ -1,14 +1,13 @@
 import { unzipSync } from 'fflate';
-import { renderPptxSourceModelToSvg } from 'pptx-glimpse';
 import type { OfficeArchive } from './office-archive.ts';
 import type { OfficeCallbacks, OfficeViewerHandle } from './office-viewer.ts';
 import { createPaperFrame, PaperView, release } from './paper-view.ts';
 import { withCharts } from './slide-charts.ts';
 import { mendDrawing } from './slide-drawing.ts';
+import { drawSlide } from './slide-letters.ts';
 import { notesOfSlide } from './slide-notes.ts';
 import { readSlides } from './slide-source.ts';
-
-const EMU_PER_PIXEL = 9_525;
+import { EMU_PER_PIXEL } from './slide-text.ts';
 
 export async function openPptx(
   container: HTMLElement,
@@ -35,11 +34,11 @@ export async function openPptx(
     return drawing;
   }
   async function draw(index: number): Promise<void> {
-    const { slides } = await renderPptxSourceModelToSvg(source, { slides: [index + 1], textOutput: 'text' });
+    const svg = await drawSlide(source, index);
     const page = pages[index];
     if (!page) return;
     // The ids of colours and clip paths are the same on every slide, so make them unique.
-    page.innerHTML = drawCharts(slides[0]?.svg ?? '').replace(/(\bid="|url\(#|href="#)/g, `$1s${index}-`);
+    page.innerHTML = drawCharts(svg).replace(/(\bid="|url\(#|href="#)/g, `$1s${index}-`);
     mendDrawing(page);
     for (const link of page.querySelectorAll('a')) release(link);
   }

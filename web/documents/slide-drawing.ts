@@ -1,5 +1,6 @@
 import { i18n } from '../i18n/i18n.ts';
 import { SHEET_FONTS } from './sheet-heights.ts';
+import { INVISIBLE } from './slide-text.ts';
 
 /** Arrowheads grow with their line. On lines thinner than this, in pixels, they stay the same. */
 const THINNEST_ARROW_LINE = 2;
@@ -16,24 +17,22 @@ const RAISED_SIZE = 0.66;
 /** Used where no font is given, as in charts. */
 const USUAL_FONTS = `Calibri, Carlito, ${SHEET_FONTS}`;
 
-/** List markers from fonts that only some computers have. */
-const SYMBOLS: Readonly<Record<string, string>> = {
-  l: '●',
-  n: '■',
-  q: '❑',
-  v: '❖',
-  ü: '✓',
-  Ø: '➢',
-  '§': '▪',
-  à: '➔',
-  è: '➔',
-  '·': '•',
-};
-
 /** Corrects what the slide library gets wrong in a slide that it has drawn. */
 export function mendDrawing(drawing: ParentNode): void {
+  readFlipped(drawing);
   mendText(drawing);
   mendLines(drawing);
+}
+
+/** Text is never reflected along with its shape. */
+function readFlipped(drawing: ParentNode): void {
+  for (const shape of drawing.querySelectorAll('g[transform$="scale(-1, 1)"]')) {
+    const [flip = ''] = /translate\([^)]*\) scale\(-1, 1\)$/.exec(shape.getAttribute('transform') ?? '') ?? [];
+    for (const part of shape.children) {
+      if (part.localName !== 'text' && !part.querySelector('text')) continue;
+      part.setAttribute('transform', `${flip} ${part.getAttribute('transform') ?? ''}`);
+    }
+  }
 }
 
 function mendText(drawing: ParentNode): void {
@@ -45,6 +44,11 @@ function mendText(drawing: ParentNode): void {
     note.textContent = i18n.t('office.notDrawn');
     place.parentElement?.prepend(note);
   }
+  for (const mark of drawing.querySelectorAll('tspan')) {
+    if (mark.textContent === INVISIBLE && mark.nextElementSibling?.hasAttribute('dy') === false) {
+      mark.nextElementSibling.removeAttribute('x');
+    }
+  }
   for (const mark of drawing.querySelectorAll('tspan:not([font-size])')) {
     // A list marker has the size and the colour of its text.
     const text = mark.nextElementSibling;
@@ -52,15 +56,6 @@ function mendText(drawing: ParentNode): void {
       const value = text?.getAttribute(name);
       if (value && !mark.hasAttribute(name)) mark.setAttribute(name, value);
     }
-  }
-  for (const mark of drawing.querySelectorAll('tspan[font-family*="Wingdings"], tspan[font-family*="Symbol"]')) {
-    const letter = mark.textContent?.replace(/[\uf000-\uf0ff]/, (sign) =>
-      String.fromCharCode(sign.charCodeAt(0) & 0xff),
-    );
-    const symbol = SYMBOLS[letter ?? ''];
-    if (!symbol) continue;
-    mark.textContent = symbol;
-    mark.setAttribute('font-family', 'sans-serif');
   }
   for (const text of drawing.querySelectorAll('tspan[baseline-shift]')) {
     const [, size, unit] = /^([\d.]+)(\D*)$/.exec(text.getAttribute('font-size') ?? '') ?? [];

@@ -102,8 +102,9 @@ function apart(slide: SlidePart, shape: Element): Element[] {
     '<p:spPr><a:xfrm/><a:prstGeom prst="rect"><a:avLst/></a:prstGeom><a:noFill/><a:ln><a:noFill/></a:ln><a:effectLst/></p:spPr>',
   );
   const { firstElementChild: transform } = look;
-  const turn = place.getAttribute('rot');
-  if (turn) transform?.setAttribute('rot', turn);
+  // The text is turned along with its shape, and then by its own angle.
+  const turns = [childOf(childOf(shape, 'spPr'), 'xfrm'), place].map((one) => Number(one?.getAttribute('rot') ?? 0));
+  transform?.setAttribute('rot', String(turns.reduce((sum, turn) => sum + turn, 0)));
   transform?.append(...place.children);
   if (!isReadable(shape)) childOf(words, 'style')?.remove();
   childOf(words, 'spPr')?.replaceWith(look);
@@ -130,7 +131,8 @@ async function pictureOf(slide: SlidePart, frame: Element, place: string): Promi
 async function olderPicture(slide: SlidePart, shape: string): Promise<string | undefined> {
   const [, drawing = ''] = slide.relations.find(([, , type]) => type.endsWith('/vmlDrawing')) ?? [];
   const shapes = [...(await readXml(slide.archive, drawing)).getElementsByTagNameNS('*', 'shape')];
-  const image = shapes.find((element) => element.id === shape)?.getElementsByTagNameNS('*', 'imagedata')[0];
+  const own = shapes.find((element) => element.getAttribute('o:spid') === shape || element.id === shape);
+  const image = own?.getElementsByTagNameNS('*', 'imagedata')[0];
   const id = image?.getAttribute('o:relid');
   return (await relationsOf(slide.archive, drawing, 'image')).find(([known]) => known === id)?.[1];
 }

@@ -1,33 +1,115 @@
-import type { PptxSourceModel, SourceShape, SourceShapeNode } from '@pptx-glimpse/document';
+import type {
+  PptxSourceModel,
+  SourcePlaceholder,
+  SourceShape,
+  SourceShapeNode,
+  SourceSlideLayout,
+  SourceSlideMaster,
+  SourceTable,
+  SourceTextStyle,
+} from '@pptx-glimpse/document';
+import { completeText, merged } from './slide-text.ts';
 
 /**
- * Text in one of the layout's placeholders also gets that placeholder's background and outline. White titles can't be
- * read without them.
+ * Gives the shapes of slides what they inherit from the placeholders of their layout and its master: place, outline,
+ * background and the look of their text. The slide library looks for placeholders by their number alone, and takes over
+ * only a part of what they say.
  */
-export function withPlaceholderLooks(source: PptxSourceModel): PptxSourceModel {
-  const slides = source.slides.map((slide) => {
-    const layout = source.slideLayouts.find(({ partPath }) => partPath === slide.layoutPartPath);
-    const master = source.slideMasters.find(({ partPath }) => partPath === layout?.masterPartPath);
-    const shapes = slide.shapes.map((shape) => {
-      if (shape.kind !== 'shape' || !shape.placeholder) return shape;
-      const { type, index } = shape.placeholder;
-      const own =
-        layout?.shapes.filter(isPlace).find(({ placeholder }) => index !== undefined && placeholder?.index === index) ??
-        layout?.shapes.filter(isPlace).find(({ placeholder }) => placeholder?.type === type);
-      const general = master?.shapes
-        .filter(isPlace)
-        .find(({ placeholder }) => placeholder?.type === (own?.placeholder?.type ?? type));
-      // Image fills can't be taken over, because they are only valid in the part that refers to them.
-      const fill = [shape.fill, own?.fill, general?.fill].find((candidate) => candidate && candidate.kind !== 'raw');
-      const outline = shape.outline ?? own?.outline ?? general?.outline;
-      if (shape.fill || shape.style || fill?.kind === 'image') return shape;
-      return { ...shape, ...(fill && { fill }), ...(outline && { outline }) };
-    });
-    return { ...slide, shapes };
-  });
-  return { ...source, slides };
+export function withInheritance(source: PptxSourceModel): PptxSourceModel {
+  const { defaultTextStyle } = source.presentation;
+  const masterOf = (layout: SourceSlideLayout | undefined) =>
+    source.slideMasters.find(({ partPath }) => partPath === layout?.masterPartPath);
+
+  const inherit = (shape: SourceShapeNode, master?: SourceSlideMaster, layout?: SourceSlideLayout) => {
+    if (shape.kind === 'connector' || shape.kind === 'group' || shape.kind === 'raw') return shape;
+    const { placeholder } = shape;
+    const own = placeholder && placeFor(placeholder, layout?.shapes ?? []);
+    const general = placeholder && placeFor({ type: own?.placeholder?.type ?? placeholder.type }, master?.shapes ?? []);
+    const transform = shape.transform ?? own?.transform ?? general?.transform;
+    const placed = { ...shape, ...(transform && { transform }) };
+    if (placed.kind === 'table') return withCompleteCells(placed);
+    if (placed.kind !== 'shape') return placed;
+
+    const { textBody } = placed;
+    const family = placeholder && familyOf(own?.placeholder?.type ?? placeholder.type);
+    const styles = master?.txStyles;
+    const style = family === 'title' ? styles?.titleStyle : family === 'body' ? styles?.bodyStyle : styles?.otherStyle;
+    const inherited: readonly (SourceTextStyle | undefined)[] = placeholder
+      ? [own?.textBody?.listStyle, general?.textBody?.listStyle, style]
+      : [defaultTextStyle, style];
+    const settings = merged(textBody?.properties, own?.textBody?.properties, general?.textBody?.properties);
+    // A title that is never wrapped would run out of its slide where its font is missing.
+    const properties = placeholder && settings.wrap === 'none' ? { ...settings, wrap: 'square' as const } : settings;
+    return {
+      ...placed,
+      ...(placeholder && groundOf(placed, own, general)),
+      ...(textBody && { textBody: completeText({ ...textBody, properties }, inherited) }),
+    };
+  };
+
+  /** Leaves the placeholders out, so that nothing is taken from them a second time, and what is nowhere on the slide. */
+  const complete = (shapes: readonly SourceShapeNode[], master?: SourceSlideMaster) =>
+    shapes
+      .filter((shape) => (shape.kind === 'raw' || shape.transform) && !('placeholder' in shape && shape.placeholder))
+      .map((shape) => inherit(shape, master));
+  return {
+    ...source,
+    slideMasters: source.slideMasters.map((master) => ({ ...master, shapes: complete(master.shapes, master) })),
+    slideLayouts: source.slideLayouts.map((layout) => ({
+      ...layout,
+      shapes: complete(layout.shapes, masterOf(layout)),
+    })),
+    slides: source.slides.map((slide) => {
+      const layout = source.slideLayouts.find(({ partPath }) => partPath === slide.layoutPartPath);
+      return { ...slide, shapes: slide.shapes.map((shape) => inherit(shape, masterOf(layout), layout)) };
+    }),
+  };
 }
 
-function isPlace(shape: SourceShapeNode): shape is SourceShape {
-  return shape.kind === 'shape' && shape.placeholder !== undefined;
+function withCompleteCells(shape: SourceTable): SourceTable {
+  const rows = shape.table.rows.map((row) => ({
+    ...row,
+    cells: row.cells.map(({ textBody, ...cell }) => ({
+      ...cell,
+      ...(textBody && { textBody: completeText(textBody, []) }),
+    })),
+  }));
+  return { ...shape, table: { ...shape.table, rows } };
+}
+
+/** White titles can't be read without the background of their placeholder. */
+function groundOf(
+  shape: SourceShape,
+  own: SourceShape | undefined,
+  general: SourceShape | undefined,
+): Partial<SourceShape> {
+  const geometry = shape.geometry ?? own?.geometry ?? general?.geometry;
+  // Image fills can't be taken over, because they are only valid in the part that refers to them.
+  const fill = [shape.fill, own?.fill, general?.fill].find((candidate) => candidate && candidate.kind !== 'raw');
+  const outline = shape.outline ?? own?.outline ?? general?.outline;
+  return {
+    ...(geometry && { geometry }),
+    ...(!shape.fill &&
+      !shape.style &&
+      fill?.kind !== 'image' && { ...(fill && { fill }), ...(outline && { outline }) }),
+  };
+}
+
+function placeFor({ type, index }: SourcePlaceholder, shapes: readonly SourceShapeNode[]): SourceShape | undefined {
+  const places = shapes.filter((shape) => shape.kind === 'shape' && shape.placeholder !== undefined) as SourceShape[];
+  const family = familyOf(type);
+  const isAkin = ({ placeholder }: SourceShape) => familyOf(placeholder?.type) === family;
+  const numbered = places.filter(({ placeholder }) => index !== undefined && placeholder?.index === index);
+  return (
+    numbered.find(isAkin) ??
+    numbered[0] ??
+    places.find(({ placeholder }) => placeholder?.type === type) ??
+    places.find(isAkin)
+  );
+}
+
+/** Placeholders of one family stand for each other when a slide gets another layout. */
+function familyOf(type = 'obj'): string {
+  if (type === 'title' || type === 'ctrTitle') return 'title';
+  return /^(?:dt|ftr|hdr|sldNum)$/.test(type) ? type : 'body';
 }

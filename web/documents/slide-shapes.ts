@@ -1,16 +1,22 @@
 import { childOf } from './office-xml.ts';
 import { mendOutline } from './slide-outlines.ts';
 import { MAIN, PRESENTATION, type SlidePart } from './slide-part.ts';
+import { CAPITALS, INVISIBLE, symbols } from './slide-text.ts';
+import { PRIVATE_SIGN, readable, SYMBOL_FONTS } from './word-fonts.ts';
 
 /** The width of lines that should be as thin as possible. */
 const HAIRLINE = '6350';
 /** In thousandths of a percent of the text's size. */
 const SMALL_MARK = 60_000;
-/** The linear brightness of a colour halfway to white. */
-const MIDDLE_LIGHT = 0.214;
 
 /** Rewrites properties of shapes that the slide library ignores. */
 export function mendShapes(slide: SlidePart): void {
+  for (const choice of slide.all('AlternateContent')) {
+    // Within a shape, the library reads neither form.
+    const usual = childOf(choice, 'Fallback');
+    if (usual && !/^(?:spTree|grpSp)$/.test(choice.parentElement?.localName ?? ''))
+      choice.replaceWith(...usual.children);
+  }
   for (const line of slide.all('ln')) if (line.getAttribute('w') === '0') line.setAttribute('w', HAIRLINE);
   for (const mark of slide.all('buChar')) {
     const [sign = ''] = mark.getAttribute('char') ?? '';
@@ -31,7 +37,19 @@ export function mendShapes(slide: SlidePart): void {
     if (index > 0) effect.setAttribute('idx', String(index - 1));
     else effect.remove();
   }
+  for (const text of slide.all('txBody')) sizeEmptyLines(slide, text);
+  for (const run of slide.all('r')) readSymbols(run);
+  for (const look of [...slide.all('rPr'), ...slide.all('defRPr')]) {
+    if (!look.hasAttribute('cap')) continue;
+    childOf(look, 'cs')?.remove();
+    if (look.getAttribute('cap') === 'all') look.append(slide.element(`<a:cs typeface="${CAPITALS}"/>`));
+  }
   for (const geometry of slide.all('custGeom')) mendOutline(slide, geometry);
+  for (const overlay of slide.all('fillOverlay')) {
+    // The library draws a picture that fills a shape, but not the colours that are laid over it.
+    const ground = childOf(overlay.closest('spPr') ?? undefined, 'blipFill');
+    if (ground && overlay.firstElementChild) ground.replaceWith(overlay.firstElementChild);
+  }
   for (const shape of slide.all('sp')) {
     const text = childOf(shape, 'txBody');
     if (text) {
@@ -40,19 +58,6 @@ export function mendShapes(slide: SlidePart): void {
       if (childOf(text, 'bodyPr')?.getAttribute('wrap') === 'none') breakLines(text);
     }
     if (!text?.textContent?.trim() && hasArrow(shape)) asConnector(shape);
-  }
-}
-
-/**
- * Converts tints to the values that the library needs, because it mixes colours with white without regard to their
- * brightness.
- */
-export function mendTints(slide: SlidePart): void {
-  for (const tint of slide.all('tint')) {
-    const share = Number(tint.getAttribute('val')) / 100_000;
-    const light = MIDDLE_LIGHT * share + 1 - share;
-    const mixed = 1.055 * light ** (1 / 2.4) - 0.055;
-    tint.setAttribute('val', String(Math.round(((mixed - 0.5) / 0.5) * 100_000)));
   }
 }
 
@@ -76,9 +81,8 @@ export function colorRuns(slide: SlidePart, text: Element, color: Element, isBol
 /** The style of a shape determines the colour of its text, which is white on most coloured shapes. */
 function colorText(slide: SlidePart, shape: Element, text: Element): void {
   const color = childOf(childOf(shape, 'style'), 'fontRef')?.firstElementChild;
-  const isPlaceholder = shape.getElementsByTagNameNS(PRESENTATION, 'ph').length > 0;
   const hasOwnStyle = (childOf(text, 'lstStyle')?.getElementsByTagNameNS(MAIN, 'solidFill').length ?? 0) > 0;
-  if (color && isReadable(shape) && !isPlaceholder && !hasOwnStyle) colorRuns(slide, text, color);
+  if (color && isReadable(shape) && !hasOwnStyle) colorRuns(slide, text, color);
 }
 
 /**
@@ -100,6 +104,33 @@ function centerText(slide: SlidePart, text: Element): void {
       paragraph.prepend(look);
     }
     if (!look.hasAttribute('algn')) look.setAttribute('algn', 'ctr');
+  }
+}
+
+/** Some signs belong to a font of symbols that only some computers have. */
+function readSymbols(run: Element): void {
+  const [look, text] = [childOf(run, 'rPr'), childOf(run, 't')];
+  const latin = childOf(look, 'latin');
+  const font = latin?.getAttribute('typeface') ?? '';
+  if (!text?.textContent) return;
+  if (SYMBOL_FONTS.test(font)) {
+    text.textContent = symbols(text.textContent, font);
+    latin?.remove();
+  } else if (text.textContent.search(PRIVATE_SIGN) >= 0) {
+    text.textContent = readable(text.textContent, childOf(look, 'sym')?.getAttribute('typeface') ?? 'Wingdings');
+  }
+}
+
+/** The library gives lines without text the height of the first line. */
+function sizeEmptyLines(slide: SlidePart, text: Element): void {
+  if (!text.textContent?.trim()) return;
+  for (const end of text.getElementsByTagNameNS(MAIN, 'endParaRPr')) {
+    const paragraph = end.parentElement;
+    const size = end.getAttribute('sz');
+    if ((!size && !text.closest('tc')) || paragraph?.querySelector('r, fld')) continue;
+    const run = slide.element(`<a:r><a:rPr/><a:t>${INVISIBLE}</a:t></a:r>`);
+    if (size) childOf(run, 'rPr')?.setAttribute('sz', size);
+    end.before(run);
   }
 }
 

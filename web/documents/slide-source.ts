@@ -3,10 +3,13 @@ import { strToU8, zipSync } from 'fflate';
 import { metafileToSvg } from './metafile.ts';
 import { damaged, type OfficeArchive } from './office-archive.ts';
 import { readXml, relationsOf } from './office-xml.ts';
+import { mendColors } from './slide-colors.ts';
 import { replaceFrames } from './slide-frames.ts';
+import { withoutGroups } from './slide-groups.ts';
+import { markNumbers } from './slide-numbers.ts';
 import { SlidePart } from './slide-part.ts';
-import { withPlaceholderLooks } from './slide-placeholders.ts';
-import { mendShapes, mendTints } from './slide-shapes.ts';
+import { withInheritance } from './slide-placeholders.ts';
+import { mendShapes } from './slide-shapes.ts';
 import { withRowHeights } from './slide-table-heights.ts';
 import { styleTables } from './slide-table-styles.ts';
 
@@ -29,12 +32,13 @@ export async function readSlides(written: Readonly<Record<string, Uint8Array>>):
     if (slide.document.getElementsByTagName('parsererror').length > 0) throw damaged();
     await replaceFrames(slide);
     mendShapes(slide);
+    markNumbers(slide);
     styleTables(slide, styles);
-    mendTints(slide);
+    mendColors(slide);
     for (const [name, text] of Object.entries(slide.written())) mended[name] = strToU8(text);
   }
   drawMetafiles(mended);
-  return withPlaceholderLooks(withRowHeights(readPptx(zipSync(mended, { level: 0 }))));
+  return withRowHeights(withInheritance(withoutGroups(readPptx(zipSync(mended, { level: 0 })))));
 }
 
 /** Converts the pictures in which Windows programs show embedded objects, because the library can draw few of them. */

@@ -1,40 +1,73 @@
-import type { PptxSourceModel, SourceShapeNode, SourceTable, SourceTableCell } from '@pptx-glimpse/document';
+import type {
+  PptxSourceModel,
+  SourceShapeNode,
+  SourceTable,
+  SourceTableCell,
+  SourceTextRun,
+} from '@pptx-glimpse/document';
+import { letters } from './slide-letters.ts';
+import { DEFAULT_FONT_SIZE, EMU_PER_PIXEL, EMU_PER_POINT } from './slide-text.ts';
 
-const EMU_PER_POINT = 12_700;
-const DEFAULT_FONT_SIZE = 18;
 const LINE_HEIGHT = 1.2;
 const DEFAULT_MARGIN = 45_720;
+const DEFAULT_SIDE_MARGIN = 91_440;
 
 /**
  * Makes rows as high as their text. Programs other than PowerPoint write rows without a height, or with too little, and
  * only correct it when they show the table.
  */
 export function withRowHeights(source: PptxSourceModel): PptxSourceModel {
-  const slides = source.slides.map((slide) => ({ ...slide, shapes: slide.shapes.map(grown) }));
+  const font = source.themes[0]?.fontScheme?.minorLatin ?? '';
+  const slides = source.slides.map((slide) => ({ ...slide, shapes: slide.shapes.map((shape) => grown(shape, font)) }));
   return { ...source, slides };
 }
 
-function grown(shape: SourceShapeNode): SourceShapeNode {
+function grown(shape: SourceShapeNode, font: string): SourceShapeNode {
   if (shape.kind !== 'table') return shape;
   const { table } = shape;
   const widths = table.columns.map(({ width }) => width);
   const rows = table.rows.map((row) => {
-    const needed = row.cells.map((cell, column) => (cell.rowSpan > 1 ? 0 : heightOf(cell, widths[column] ?? 0)));
+    const needed = row.cells.map((cell, column) => {
+      const width = widths.slice(column, column + cell.gridSpan).reduce((sum, one) => sum + one, 0);
+      return cell.rowSpan > 1 ? 0 : heightOf(cell, width, font);
+    });
     return { ...row, height: Math.max(row.height, ...needed) as typeof row.height };
   });
   return { ...shape, table: { ...table, rows } } satisfies SourceTable;
 }
 
-function heightOf({ textBody, marginTop, marginBottom, gridSpan }: SourceTableCell, width: number): number {
-  const margins = (marginTop ?? DEFAULT_MARGIN) + (marginBottom ?? DEFAULT_MARGIN);
-  const lines = (textBody?.paragraphs ?? []).map(({ runs }) => {
+function heightOf(cell: SourceTableCell, width: number, font: string): number {
+  const { textBody, marginTop, marginBottom, marginLeft, marginRight } = cell;
+  const room = width - (marginLeft ?? DEFAULT_SIDE_MARGIN) - (marginRight ?? DEFAULT_SIDE_MARGIN);
+  const text = (textBody?.paragraphs ?? []).map(({ runs, properties }) => {
     const size = Math.max(...runs.map(({ properties }) => properties?.fontSize ?? DEFAULT_FONT_SIZE), 1);
-    const ems = [...runs.map(({ text }) => text).join('')].reduce(
-      (sum, letter) => sum + (letter > '\u2e80' ? 1 : 0.55),
-      0,
+    const spacing = [properties?.spaceBefore, properties?.spaceAfter].map((space) =>
+      space?.type === 'pts' ? space.value / 100 : ((space?.value ?? 0) / 100_000) * size,
     );
-    const room = Math.max(1, (width * gridSpan) / EMU_PER_POINT - 14);
-    return Math.max(1, Math.ceil((ems * size) / room)) * size * LINE_HEIGHT;
+    return spacing.reduce(
+      (sum, space) => sum + space,
+      countLines(runs, room / EMU_PER_PIXEL, font) * size * LINE_HEIGHT,
+    );
   });
-  return margins + lines.reduce((sum, line) => sum + line, 0) * EMU_PER_POINT;
+  const margins = (marginTop ?? DEFAULT_MARGIN) + (marginBottom ?? DEFAULT_MARGIN);
+  return margins + text.reduce((sum, height) => sum + height, 0) * EMU_PER_POINT;
+}
+
+function countLines(runs: readonly SourceTextRun[], room: number, font: string): number {
+  let [lines, used] = [1, 0];
+  for (const { text, properties } of runs) {
+    const { fontSize = DEFAULT_FONT_SIZE, bold = false, typeface = '' } = properties ?? {};
+    const family = typeface.startsWith('+') ? font : typeface;
+    for (const word of text.match(/\n|[\u2e80-\uffff]|[^\s\u2e80-\uffff]+|[^\S\n]+/g) ?? []) {
+      const width = letters.measureTextWidth(word, fontSize, bold, family);
+      if (word === '\n' || (used > 0 && word.trim() && used + width > room)) {
+        lines += 1;
+        used = 0;
+      }
+      used += width;
+      // A word that is longer than its line is broken.
+      for (; word.trim() && used > room && room > 0; used -= room) lines += 1;
+    }
+  }
+  return lines;
 }

@@ -59,6 +59,10 @@ const SYMBOLS = new Map([
     '²': '″',
     '®': '→',
     '¬': '←',
+    '«': '↔',
+    Ü: '⇐',
+    Þ: '⇒',
+    Û: '⇔',
     '¶': '∂',
     Ð: '∠',
     Ñ: '∇',
@@ -72,6 +76,8 @@ const SYMBOLS = new Map([
   ...Array.from('ΑΒΧΔΕΦΓΗΙϑΚΛΜΝΟΠΘΡΣΤΥςΩΞΨΖ', (letter, index) => [String.fromCharCode(65 + index), letter] as const),
 ]);
 export const PRIVATE_SIGN = /[\uf020-\uf0ff]/g;
+
+export const SYMBOL_FONTS = /wingdings|webdings|symbol|dingbats|monotype sorts/i;
 
 /** Replaces the characters of a symbol font by ones that every font has. */
 export function readable(text: string, font: string): string {

@@ -1,0 +1,47 @@
+import type { SlidePart } from './slide-part.ts';
+
+/** The linear brightness of a colour halfway to white. */
+const MIDDLE_LIGHT = 0.214;
+
+/** Rewrites colours that the slide library can't read, or mixes wrongly. */
+export function mendColors(slide: SlidePart): void {
+  const pen = document.createElement('canvas').getContext('2d');
+  const write = (color: Element, css: string) => {
+    if (!pen) return;
+    pen.fillStyle = css;
+    const plain = slide.element('<a:srgbClr/>');
+    plain.setAttribute('val', pen.fillStyle.slice(1).toUpperCase());
+    plain.append(...color.children);
+    color.replaceWith(plain);
+  };
+  const share = (color: Element, name: string) => Number(color.getAttribute(name)) / 100_000;
+  for (const color of slide.all('prstClr')) {
+    const name = color.getAttribute('val') ?? '';
+    write(
+      color,
+      name
+        .replace(/^dk/, 'dark')
+        .replace(/^lt/, 'light')
+        .replace(/^med(?!ium)/, 'medium'),
+    );
+  }
+  for (const color of slide.all('hslClr')) {
+    const hue = Number(color.getAttribute('hue')) / 60_000;
+    write(color, `hsl(${hue} ${share(color, 'sat') * 100}% ${share(color, 'lum') * 100}%)`);
+  }
+  for (const color of slide.all('scrgbClr')) {
+    const parts = ['r', 'g', 'b'].map((name) => Math.round(255 * brightened(share(color, name))));
+    write(color, `rgb(${parts.join(' ')})`);
+  }
+  for (const tint of slide.all('tint')) {
+    // The library mixes colours with white without regard to their brightness.
+    const kept = Number(tint.getAttribute('val')) / 100_000;
+    const mixed = brightened(MIDDLE_LIGHT * kept + 1 - kept);
+    tint.setAttribute('val', String(Math.round(((mixed - 0.5) / 0.5) * 100_000)));
+  }
+}
+
+/** Converts a share of light to the value that colours have in files. */
+function brightened(light: number): number {
+  return light <= 0.0031 ? light * 12.92 : 1.055 * light ** (1 / 2.4) - 0.055;
+}

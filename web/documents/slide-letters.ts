@@ -1,0 +1,85 @@
+import type { PptxSourceModel } from '@pptx-glimpse/document';
+import { type ConvertOptions, DEFAULT_FONT_MAPPING, renderPptxSourceModelToSvg } from 'pptx-glimpse';
+
+/** Layouts say in this way where the number of a slide belongs. */
+export const SLIDE_NUMBER = '\uf8f3';
+/** The size at which letters are measured, in pixels. */
+const MEASURED = 100;
+const PIXELS_PER_POINT = 96 / 72;
+/** Fonts for many scripts have room for the tallest of them, which would tear the lines of a text apart. */
+const MOST_LINE_HEIGHT = 1.3;
+
+/** Fonts of the same width that free systems have. */
+const REPLACEMENTS: Readonly<Record<string, string>> = {
+  ...DEFAULT_FONT_MAPPING,
+  Arial: 'Nimbus Sans',
+  Helvetica: 'Nimbus Sans',
+  'Arial Narrow': 'Nimbus Sans Narrow',
+  'Times New Roman': 'Nimbus Roman',
+  Times: 'Nimbus Roman',
+  'Palatino Linotype': 'P052',
+  'Courier New': 'Nimbus Mono PS',
+};
+
+interface Letters {
+  measureTextWidth(text: string, points: number, isBold: boolean, latin?: string | null, asian?: string | null): number;
+  getLineHeightRatio(latin?: string | null, asian?: string | null): number;
+  getAscenderRatio(latin?: string | null, asian?: string | null): number;
+}
+
+/** The library measures letters in fonts that it is given, and lets nobody else measure but its loader for them. */
+type Draw = (
+  source: PptxSourceModel,
+  options: ConvertOptions,
+  load: () => Promise<{ readonly measurer: Letters; readonly fontResolver: { resolveFont(): null } }>,
+) => ReturnType<typeof renderPptxSourceModelToSvg>;
+const draw: Draw = renderPptxSourceModelToSvg;
+
+/**
+ * Draws a slide whose lines break where they are full. Few computers have all fonts of a presentation, and the text would
+ * run out of its slide if it were measured in one font and shown in another.
+ */
+export async function drawSlide(source: PptxSourceModel, index: number): Promise<string> {
+  const { slides } = await draw(
+    source,
+    { slides: [index + 1], textOutput: 'text', fontMapping: REPLACEMENTS },
+    async () => ({
+      measurer: letters,
+      fontResolver: { resolveFont: () => null },
+    }),
+  );
+  return (slides[0]?.svg ?? '').replaceAll(SLIDE_NUMBER, String(index + 1));
+}
+
+const pen = document.createElement('canvas').getContext('2d');
+const widths = new Map<string, number>();
+
+export const letters: Letters = {
+  measureTextWidth(text, points, isBold, latin, asian) {
+    const font = fontOf(isBold, latin, asian);
+    const key = `${font}\n${text}`;
+    const width = widths.get(key) ?? measure(text, font)?.width ?? 0;
+    widths.set(key, width);
+    return (width / MEASURED) * points * PIXELS_PER_POINT;
+  },
+  getLineHeightRatio(latin, asian) {
+    const { fontBoundingBoxAscent = MEASURED, fontBoundingBoxDescent = 0 } =
+      measure('', fontOf(false, latin, asian)) ?? {};
+    return Math.min(MOST_LINE_HEIGHT, (fontBoundingBoxAscent + fontBoundingBoxDescent) / MEASURED);
+  },
+  getAscenderRatio(latin, asian) {
+    return Math.min(1, (measure('', fontOf(false, latin, asian))?.fontBoundingBoxAscent ?? MEASURED) / MEASURED);
+  },
+};
+
+function measure(text: string, font: string): TextMetrics | undefined {
+  if (pen) pen.font = font;
+  return pen?.measureText(text);
+}
+
+/** Names the fonts in the order in which the drawn text has them. */
+function fontOf(isBold: boolean, ...wanted: readonly (string | null | undefined)[]): string {
+  const families = wanted.flatMap((name) => (name ? [name, REPLACEMENTS[name] ?? []].flat() : []));
+  const isSerif = /mincho|明朝|^times new roman$|^georgia$|^cambria$|(?<!sans.*)serif/i.test(families[0] ?? '');
+  return `${isBold ? 'bold ' : ''}${MEASURED}px ${families.map((name) => `${JSON.stringify(name)}, `).join('')}${isSerif ? 'serif' : 'sans-serif'}`;
+}
