@@ -63,6 +63,13 @@ export interface CanvasPresentation {
   generatedAt: string;
 }
 
+/** The host's answer to whoever opens something on the canvas. */
+export interface PresentedResource {
+  canvas: CanvasPresentation;
+  /** What the one who opened it should know and can't see. */
+  notice?: string;
+}
+
 /** The user's reference to one revision of a view. It never changes once it is created. */
 export interface CanvasContext {
   protocol: typeof CANVAS_CONTEXT_PROTOCOL;

@@ -1,5 +1,5 @@
 import { mkdirSync, rmSync, statSync } from 'node:fs';
-import { open, readdir } from 'node:fs/promises';
+import { mkdir, open, readdir } from 'node:fs/promises';
 import { dirname, extname, join } from 'node:path';
 import {
   CAD_MAX_INPUT_BYTES,
@@ -64,6 +64,7 @@ const JOBS_DIRECTORY = '.brelk/cad-jobs';
 const JOURNAL = 'commit.json';
 /** A journal gets this name when its files are removed again, so that the outcome of its operation is still known. */
 const UNDONE_JOURNAL = 'undone.json';
+const REVISION_NAME = /^r([0-9]+)\.(?:dxf|png|pdf)$/;
 const REVISION_FILE = /^cad\/[A-Za-z0-9._-]+\/r[0-9]+\.(dxf|png|pdf)$/;
 const MAXIMUM_SOURCES = 16;
 
@@ -198,10 +199,26 @@ export class CadCommit {
   }
 
   /**
-   * Undoes interrupted commits of a drawing if their files are in the way of a new revision. The drawing must be
-   * locked. Files that can't be proved to belong to such a commit stay.
+   * Clears the place of a drawing's next revision. Interrupted commits are undone. Other files are there if a folder was
+   * passed on without its records: they get a folder beside the drawing's, where people can still open them. The drawing
+   * must be locked.
    */
-  async clearInterrupted(session: CadWorkspace, fileId: string, revision: number): Promise<void> {
+  async clearPlace(session: CadWorkspace, fileId: string, revision: number): Promise<void> {
+    await this.clearInterrupted(session, fileId, revision);
+    const folder = safePath(session, `cad/${fileId}`, [], false);
+    if (!entryAt(folder)?.isDirectory()) return;
+    const unrecorded = (await readdir(folder)).filter((name) => {
+      const [, number] = REVISION_NAME.exec(name) ?? [];
+      return number !== undefined && Number(number) >= revision;
+    });
+    if (unrecorded.length === 0) return;
+    let aside = `${folder}-earlier`;
+    for (let number = 2; entryAt(aside); number += 1) aside = `${folder}-earlier-${number}`;
+    await mkdir(aside);
+    for (const name of unrecorded) await renameWhenFree(join(folder, name), join(aside, name));
+  }
+
+  private async clearInterrupted(session: CadWorkspace, fileId: string, revision: number): Promise<void> {
     const isTaken = ['dxf', 'png', 'pdf'].some((extension) =>
       entryAt(safePath(session, revisionPath(fileId, revision, extension), [], false)),
     );
@@ -215,7 +232,7 @@ export class CadCommit {
         const { state } = await this.settle(session, journal);
         if (state === 'failed') await renameWhenFree(join(directory, JOURNAL), join(directory, UNDONE_JOURNAL));
       } catch {
-        // The new commit will report that its place is taken.
+        // Its files are set aside.
       }
     }
   }

@@ -33,6 +33,12 @@ export interface CadInput {
   revision?: number;
 }
 
+/** What a new drawing needs in addition to its first revision. */
+export interface NewDrawing {
+  fileId: string;
+  title: string;
+}
+
 export interface ResolvedCadInput {
   relativePath: string;
   absolutePath: string;
@@ -73,25 +79,25 @@ export class CadDrawingStore {
     return manifest;
   }
 
-  /** Returns the drawing that was made from a file in the workspace. Throws if there are several. */
-  async findSource(session: CadWorkspace, sourcePath: string): Promise<CadDrawingManifest | undefined> {
+  /** Returns the drawings that meet a condition, except for those whose records are damaged. */
+  async find(
+    session: CadWorkspace,
+    isWanted: (manifest: CadDrawingManifest) => boolean,
+  ): Promise<CadDrawingManifest[]> {
     const directory = safePath(session, DRAWINGS_DIRECTORY, [], false);
-    if (!entryAt(directory)) return undefined;
+    if (!entryAt(directory)) return [];
     const found: CadDrawingManifest[] = [];
     for (const entry of await readdir(directory, { withFileTypes: true })) {
-      if (!entry.isDirectory()) continue;
-      const manifest = this.readableManifest(session, entry.name);
-      if (manifest?.sourceRefs?.some(({ path }) => path === sourcePath)) found.push(manifest);
+      const manifest = entry.isDirectory() ? this.readableManifest(session, entry.name) : undefined;
+      if (manifest && isWanted(manifest)) found.push(manifest);
       // A workspace may have a great many drawings, so let other work run in between.
       await nextTurn();
     }
-    if (found.length <= 1) return found[0];
-    const message = 'Multiple drawings reference this source. Open a managed revision path or the returned viewId.';
-    throw serviceError(message, 409, 'cad.source_ambiguous');
+    return found;
   }
 
-  /** A damaged drawing must not keep the others closed. Whoever opens it learns what is wrong. */
-  private readableManifest(session: CadWorkspace, fileId: string): CadDrawingManifest | undefined {
+  /** A damaged drawing must not keep the others closed. */
+  readableManifest(session: CadWorkspace, fileId: string): CadDrawingManifest | undefined {
     try {
       return this.readManifest(session, fileId);
     } catch {
@@ -99,44 +105,93 @@ export class CadDrawingStore {
     }
   }
 
-  /** Makes an exact copy of an opened file the first revision of a drawing. The drawing must be locked. */
-  async registerSnapshot(
+  /**
+   * Makes an exact copy of an inspected file the next revision of a drawing, or the first one of a new drawing. The
+   * drawing must be locked.
+   */
+  async addSnapshot(
     session: CadWorkspace,
-    fileId: string,
+    drawing: CadDrawingManifest | NewDrawing,
     sourcePath: string,
     summary: CadInspectSummary,
-    title?: string,
   ): Promise<CadDrawingManifest> {
     const source = safePath(session, sourcePath, ['.dxf']);
     const sha256 = await this.sha256(source);
     if (sha256 !== summary.sha256) throw changedWhileOpening();
-    const path = revisionPath(fileId, 1);
+    const previous = 'revisions' in drawing ? drawing : undefined;
+    const { fileId, title } = drawing;
+    const parent = previous?.revisions.at(-1);
+    const revision = (parent?.revision ?? 0) + 1;
+    const path = revisionPath(fileId, revision);
     const target = safePath(session, path, ['.dxf'], false);
-    await mkdir(dirname(target), { recursive: true });
-    if (!entryAt(target)) await this.copyUnchanged(source, target, sha256);
-    else if ((await this.sha256(target)) !== sha256) {
-      throw serviceError('Unconfirmed initial CAD revision exists.', 409, 'cad_result_unknown');
-    }
+    await this.copyUnchanged(source, target, sha256);
     const now = new Date().toISOString();
     const { units } = summary;
+    // What somebody has changed in the drawing's own file is an edit, and no new state of the file it was made from.
+    const isEdit = sourcePath === parent?.path;
+    const entry: CadRevision = {
+      revision,
+      path,
+      sha256,
+      units,
+      bytes: statSync(target).size,
+      ...(parent && { parentSha256: parent.sha256 }),
+      ...(isEdit && { operationCount: 0 }),
+      createdAt: now,
+    };
+    // A source that is already listed keeps its place.
+    const sources = new Map((previous?.sourceRefs ?? []).map((source) => [source.path, source]));
+    if (!isEdit) sources.set(sourcePath, { kind: 'dxf', path: sourcePath, sha256 });
     const manifest: CadDrawingManifest = {
+      ...previous,
       protocol: CAD_DRAWING_PROTOCOL,
       version: CAD_DRAWING_VERSION,
       drawingId: fileId,
       fileId,
-      title: title?.trim().slice(0, MAXIMUM_TITLE_LENGTH) || basename(sourcePath),
-      currentRevision: 1,
+      title: title.trim().slice(0, MAXIMUM_TITLE_LENGTH) || basename(sourcePath),
+      currentRevision: revision,
       units,
-      revisions: [{ revision: 1, path, sha256, units, bytes: statSync(target).size, createdAt: now }],
-      sourceRefs: [{ kind: 'dxf', path: sourcePath, sha256 }],
-      createdAt: now,
+      revisions: [...(previous?.revisions ?? []), entry],
+      sourceRefs: [...sources.values()],
+      createdAt: previous?.createdAt ?? now,
       updatedAt: now,
     };
     writeJsonAtomic(this.manifestPath(session, fileId), manifest);
     return manifest;
   }
 
+  /** Records that the file from which a drawing was made has another name now. */
+  renameSource(session: CadWorkspace, manifest: CadDrawingManifest, path: string): CadDrawingManifest {
+    const { title, sourceRefs: [first, ...others] = [] } = manifest;
+    if (!first) return manifest;
+    const renamed: CadDrawingManifest = {
+      ...manifest,
+      title: title === basename(first.path) ? basename(path) : title,
+      sourceRefs: [{ ...first, path }, ...others],
+    };
+    writeJsonAtomic(this.manifestPath(session, manifest.fileId), renamed);
+    return renamed;
+  }
+
+  /**
+   * Copies a revision again that somebody has removed from the `cad` folder, if one of the drawing's sources still has
+   * the same content. Returns whether the revision's file is there.
+   */
+  async restore(session: CadWorkspace, { sourceRefs }: CadDrawingManifest, entry: CadRevision): Promise<boolean> {
+    const target = safePath(session, entry.path, ['.dxf'], false);
+    if (entryAt(target)) return true;
+    for (const source of sourceRefs ?? []) {
+      if (source.sha256 !== entry.sha256 || !entryAt(safePath(session, source.path, [], false))) continue;
+      const file = safePath(session, source.path);
+      if ((await this.sha256(file)) !== entry.sha256) continue;
+      await this.copyUnchanged(file, target, entry.sha256);
+      return true;
+    }
+    return false;
+  }
+
   private async copyUnchanged(source: string, target: string, sha256: string): Promise<void> {
+    await mkdir(dirname(target), { recursive: true });
     const temporary = `${target}.${randomUUID()}.tmp`;
     try {
       await copyFile(source, temporary);
@@ -159,9 +214,11 @@ export class CadDrawingStore {
     const number = revision ?? manifest.currentRevision;
     const entry = revisionOf(manifest, number);
     if (!entry) throw serviceError(`CAD revision not found: ${fileId} r${number}`, 404, 'cad.not_found');
+    await this.restore(session, manifest, entry);
     const absolutePath = safePath(session, entry.path, ['.dxf']);
     if ((await this.sha256(absolutePath)) !== entry.sha256) {
-      throw serviceError('CAD revision checksum changed.', 409, 'cad.checksum');
+      const message = `Somebody has changed ${entry.path}. Open this file on the canvas to make it the next revision.`;
+      throw serviceError(message, 409, 'cad.checksum');
     }
     return { relativePath: entry.path, absolutePath };
   }

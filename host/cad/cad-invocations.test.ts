@@ -187,8 +187,9 @@ test('a file that somebody else put in the place of a new revision is never remo
   writeFileSync(join(workspace, 'cad/plan/r2.dxf'), 'mine');
   startHost();
   expect(await query('killed')).toMatchObject({ state: 'unknown' });
-  await expect(draw(change)).rejects.toMatchObject({ code: 'cad.file_exists', commit: 'not_committed' });
-  expect(readFileSync(join(workspace, 'cad/plan/r2.dxf'), 'utf8')).toBe('mine');
+  await draw(edit('other'));
+  expect(readFileSync(join(workspace, 'cad/plan-earlier/r2.dxf'), 'utf8')).toBe('mine');
+  expect(await query('killed')).toMatchObject({ state: 'unknown' });
 });
 
 test('of two edits to the same revision one wins, and the other one is told', async () => {

@@ -5,6 +5,7 @@ import {
   type CadDrawingManifest,
   type CadDrawResult,
   type CadInspectResult,
+  type CadInspectSummary,
   type CadPreviewOptions,
   type CadVerifyResult,
   parseCadDrawResultStructured,
@@ -13,7 +14,7 @@ import {
   parseCadVerifyRequestStructured,
   parseCadVerifyResultStructured,
 } from '../../contracts/cad.ts';
-import type { CanvasPresentation } from '../../contracts/canvas.ts';
+import type { CanvasPresentation, PresentedResource } from '../../contracts/canvas.ts';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { accepted, type ContractDiagnostic, diagnosticsMessage } from '../../contracts/diagnostic.ts';
 import { present } from '../../contracts/parser-kit.ts';
@@ -27,9 +28,10 @@ import type { CadHealth } from '../health.ts';
 import { dispatchExecution, withMarks } from '../util/execution-records.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
 import { CadCommit, type CadRecovery, hasJournal, isNewRevision, jobDirectory } from './cad-commit.ts';
-import { CadDrawingStore, revisionOf, sourcePathOf } from './cad-drawing-store.ts';
+import { CadDrawingStore, sourcePathOf } from './cad-drawing-store.ts';
 import { CadEngine, type CadEngineAction } from './cad-engine.ts';
 import { type CadWorkspace, entryAt, jobArtifact, safePath, serviceError } from './cad-files.ts';
+import { CadOpening } from './cad-opening.ts';
 import { cadPresentation, type ShownSummary } from './cad-presentation.ts';
 import {
   CadRequests,
@@ -39,7 +41,6 @@ import {
   type PreparedCadRequest,
   type PreparedDraw,
   requestBody,
-  sourceFileId,
 } from './cad-requests.ts';
 
 /**
@@ -51,7 +52,6 @@ import {
 /** The code of a draw that was stopped by the user, by the agent or because the conversation ended. */
 export const CANCELLED = 'cad_cancelled';
 const OPERATION_ID = /^cad_[a-f0-9]{32}$/;
-const MANAGED_PATH = /^cad\/([A-Za-z0-9._-]+)\/r([0-9]+)\.dxf$/;
 const VIEW_ID = /^cad:([A-Za-z0-9][A-Za-z0-9._-]{0,63})(?:@r([0-9]+))?$/;
 const MAXIMUM_SUMMARIES = 200;
 
@@ -63,6 +63,14 @@ export class CadService {
   private readonly locks = new KeyedQueue();
   /** Summaries by the digest of the drawing, because the engine needs many seconds to read a large one. */
   private readonly summaries = new Map<string, ShownSummary>();
+  private readonly opening = new CadOpening({
+    store: this.store,
+    commits: this.commits,
+    read: (session, path, signal) => this.readSound(session, path, signal),
+    summary: async (session, { path, sha256 }, signal) =>
+      this.summaries.get(sha256) ?? (await this.inspect(session, { path }, signal)).summary,
+    withLock: (session, fileId, work, signal) => this.withLock(lockKey(session, fileId), work, signal),
+  });
 
   constructor(python: ResolvedExecutable, scriptPath: string, inspectContexts?: InspectContexts) {
     this.engine = new CadEngine(python, scriptPath);
@@ -177,7 +185,7 @@ export class CadService {
       const { fileId } = request;
       const work = async () => {
         const previous = this.currentManifest(session, request);
-        await this.commits.clearInterrupted(session, fileId, (previous?.currentRevision ?? 0) + 1);
+        await this.commits.clearPlace(session, fileId, (previous?.currentRevision ?? 0) + 1);
         const directory = await this.createJob(session, operationId);
         begun();
         return this.drawInJob(
@@ -248,70 +256,24 @@ export class CadService {
     return cadPresentation(manifest, drawing, isNewRevision(request) ? 'update' : 'present', preview);
   }
 
-  /**
-   * Opens a DXF file in the workspace on the canvas. If it doesn't belong to a drawing yet, it becomes the first
-   * revision of a new one.
-   */
-  async present(session: CadSession, input: JsonRecord, signal?: AbortSignal): Promise<CanvasPresentation> {
+  /** Opens a DXF file in the workspace on the canvas. */
+  present(session: CadSession, input: JsonRecord, signal?: AbortSignal): Promise<PresentedResource> {
     const { scope, path } = asRecord(input.resource) ?? {};
     if (scope !== 'session-file' || typeof path !== 'string') {
       throw serviceError('CAD requires a session DXF resource.');
     }
-    const sourcePath = sourcePathOf(session, safePath(session, path, ['.dxf']));
-    const [, managedId, revision] = MANAGED_PATH.exec(sourcePath) ?? [];
-    const fileId = managedId ?? (await this.store.findSource(session, sourcePath))?.fileId ?? sourceFileId(sourcePath);
-    const work = async () => {
-      const manifest = this.store.readManifest(session, fileId);
-      if (managedId !== undefined) return this.presentRevision(session, manifest, Number(revision), signal);
-      if (!manifest) return this.open(session, fileId, sourcePath, input.title, signal);
-      await this.assertUnchanged(session, manifest, sourcePath);
-      return this.presentRevision(session, manifest, manifest.currentRevision, signal);
-    };
-    return this.withLock(lockKey(session, fileId), work, signal);
+    const file = sourcePathOf(session, safePath(session, path, ['.dxf']));
+    return this.opening.open(session, file, typeof input.title === 'string' ? input.title : '', signal);
   }
 
-  private async open(
+  private async readSound(
     session: CadSession,
-    fileId: string,
-    sourcePath: string,
-    title: unknown,
+    path: string,
     signal: AbortSignal | undefined,
-  ): Promise<CanvasPresentation> {
-    const { summary, warnings } = await this.inspect(session, { path: sourcePath }, signal);
-    if (warnings.some(({ code }) => code === 'cad.audit')) {
-      throw serviceError('DXF could not be opened without audit errors.', 422);
-    }
-    await this.commits.clearInterrupted(session, fileId, 1);
-    const named = typeof title === 'string' ? title : undefined;
-    return cadPresentation(await this.store.registerSnapshot(session, fileId, sourcePath, summary, named), summary);
-  }
-
-  private async assertUnchanged(session: CadSession, manifest: CadDrawingManifest, sourcePath: string): Promise<void> {
-    const source = manifest.sourceRefs?.find(({ path }) => path === sourcePath);
-    if (!source || (await this.store.sha256(safePath(session, sourcePath))) === source.sha256) return;
-    const message = `Source DXF changed. Submit commit-candidate to ${manifest.fileId} using its current revision/hash, or explicitly import a separate drawing.`;
-    throw serviceError(message, 409, 'cad.source_changed');
-  }
-
-  private async presentRevision(
-    session: CadSession,
-    manifest: CadDrawingManifest | undefined,
-    revision: number,
-    signal: AbortSignal | undefined,
-  ): Promise<CanvasPresentation> {
-    if (!manifest) throw serviceError('CAD revision has no manifest.', 409, 'cad.manifest_corrupt');
-    const isHistorical = revision !== manifest.currentRevision;
-    const differs = () => {
-      const message = isHistorical ? 'Historical CAD revision differs.' : 'CAD revision checksum changed.';
-      return serviceError(message, 409, 'cad.checksum');
-    };
-    const entry = revisionOf(manifest, revision);
-    if (!entry || (await this.store.sha256(safePath(session, entry.path, ['.dxf']))) !== entry.sha256) throw differs();
-    const { path, sha256 } = entry;
-    if (!this.summaries.has(sha256) && (await this.inspect(session, { path }, signal)).summary.sha256 !== sha256)
-      throw differs();
-    const summary = this.summaries.get(sha256);
-    return cadPresentation(manifest, summary, 'present', undefined, isHistorical ? revision : undefined);
+  ): Promise<CadInspectSummary> {
+    const { summary, warnings } = await this.inspect(session, { path }, signal);
+    if (!warnings.some(({ code }) => code === 'cad.audit')) return summary;
+    throw serviceError('DXF could not be opened without audit errors.', 422);
   }
 
   private remember(sha256: string, summary: ShownSummary): void {

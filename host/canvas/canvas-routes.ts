@@ -16,7 +16,7 @@ type CanvasWork = (canvas: CanvasService, session: PiRpcSession, body: JsonRecor
 /** The canvas routes, for the person who looks at it and for the agent that shows things on it. */
 export function registerCanvasRoutes(router: ServerRouter<CanvasRouteServices>): void {
   const presentation: CanvasWork = async (canvas, session, body) => ({
-    canvas: await canvas.presentResource(session, body),
+    ...(await canvas.presentResource(session, body)),
   });
   registerForUser(router, 'canvas-presentations', presentation);
   registerForUser(router, 'canvas-contexts', async (canvas, session, body) => ({

@@ -8,6 +8,7 @@ import {
   type CanvasPresentation,
   type CanvasResource,
   getCanvasPresentationFromToolResult,
+  type PresentedResource,
   parseCanvasContext,
   parseCanvasPresentation,
 } from '../../contracts/canvas.ts';
@@ -66,7 +67,7 @@ export interface CanvasCitations {
 
 export interface CanvasCad {
   /** Opens a drawing in the workspace. */
-  present(session: PiRpcSession, input: JsonRecord): Promise<CanvasPresentation>;
+  present(session: PiRpcSession, input: JsonRecord): Promise<PresentedResource>;
   /** Returns the stored state of a drawing's view, or nothing if the id isn't that of such a view. */
   resolvePresentation(
     session: PiRpcSession,
@@ -104,20 +105,20 @@ export class CanvasService {
   }
 
   /** Opens a file, a cited source or a drawing. Without a resource, it changes an earlier view. */
-  async presentResource(session: PiRpcSession, input: JsonRecord): Promise<CanvasPresentation> {
+  async presentResource(session: PiRpcSession, input: JsonRecord): Promise<PresentedResource> {
     const { adapterId, resource = null } = input;
-    if (resource === null) return this.refocus(session, input);
+    if (resource === null) return { canvas: await this.refocus(session, input) };
     if (adapterId === CAD_CANVAS_ADAPTER_ID) return this.presentDrawing(session, input);
-    return this.presentDocument(session, input, resource);
+    return { canvas: await this.presentDocument(session, input, resource) };
   }
 
-  private async presentDrawing(session: PiRpcSession, input: JsonRecord): Promise<CanvasPresentation> {
+  private async presentDrawing(session: PiRpcSession, input: JsonRecord): Promise<PresentedResource> {
     if (!isEnabled(session, CAD_CANVAS_ADAPTER_ID)) throw noCad();
     const operation = operationOf(input, 'present');
     const target = targetOf(input.target, CAD_CANVAS_ADAPTER_ID, 'CAD Canvas target is invalid.');
-    const drawing = await this.collaborators.cad.present(session, input);
-    assertUnits(drawing, target);
-    return { ...drawing, operation, ...present({ target }) };
+    const { canvas, notice } = await this.collaborators.cad.present(session, input);
+    assertUnits(canvas, target);
+    return { canvas: { ...canvas, operation, ...present({ target }) }, ...present({ notice }) };
   }
 
   private async presentDocument(

@@ -1,4 +1,4 @@
-import type { CanvasContext, CanvasPresentation, CanvasResource } from '../../contracts/canvas.ts';
+import type { CanvasContext, CanvasResource, PresentedResource } from '../../contracts/canvas.ts';
 import {
   type CitationDetail,
   type CitationEnvelope,
@@ -57,7 +57,7 @@ export interface CanvasCommands {
   present(
     conversationId: string,
     body: { readonly adapterId: string; readonly resource: CanvasResource; readonly title: string },
-  ): Promise<CanvasPresentation>;
+  ): Promise<PresentedResource>;
   createContext(
     conversationId: string,
     body: {
@@ -129,7 +129,7 @@ export function createCanvasCommands(context: CommandContext): CanvasCommands {
     async present(conversationId, body) {
       const path = `${conversationUrl(conversationId)}/canvas-presentations`;
       const options = { method: 'POST', body, conversationId };
-      return (await requestAnswer<{ canvas: CanvasPresentation }>(context, path, options)).canvas;
+      return requestAnswer<PresentedResource>(context, path, options);
     },
     async createContext(conversationId, body) {
       const path = `${conversationUrl(conversationId)}/canvas-contexts`;

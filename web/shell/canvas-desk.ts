@@ -66,9 +66,10 @@ export function createCanvasDesk(
       const resource = { scope: 'session-file', path } as const;
       const drawing = { adapterId: CAD_CANVAS_ADAPTER_ID, resource, title: request.title };
       await start(conversationId);
-      const presentation = await commands.canvas.present(conversationId, drawing);
+      const { canvas, notice } = await commands.canvas.present(conversationId, drawing);
       if (!isWanted()) return;
-      change(conversationId, (state) => applyCanvasPresentation(state, presentation));
+      change(conversationId, (state) => applyCanvasPresentation(state, canvas));
+      if (notice) notify(failureText(notice), false, conversationId);
     } else {
       const view = documentViewFor(request, cwd, root);
       if (!view) return;

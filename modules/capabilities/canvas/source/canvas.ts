@@ -13,9 +13,9 @@ const activate: ActivateExtension = (host) => {
   registerHostTool(host, SERVICE, {
     contractFile: 'tool-contract.json',
     route: 'canvas/present',
-    text({ canvas }) {
+    text({ canvas, notice }) {
       const { viewId, revision, operation, title } = asRecord(canvas) ?? {};
-      return { viewId, revision, operation, title };
+      return { viewId, revision, operation, title, notice };
     },
   });
   registerHostTool(host, SERVICE, { contractFile: 'inspect-contract.json', route: 'canvas/inspect' });
