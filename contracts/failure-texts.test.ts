@@ -32,6 +32,10 @@ test('every failure is worded here as the programs word it', () => {
       .filter((file) => /\.tsx?$/.test(file) && !/\.test\.|failure-texts/.test(file))
       .flatMap((file) => literalsIn(readFileSync(join(folder, file), 'utf8'))),
   );
+  const engine = readdirSync('modules', { recursive: true, encoding: 'utf8' })
+    .filter((file) => file.endsWith('.py'))
+    .flatMap((file) => literalsIn(readFileSync(join('modules', file), 'utf8').replace(/\{[^{}\n]*\}/g, '0')));
+  written.push(...engine);
   const unknown = FAILURE_TEXTS.filter((pair) => {
     const translate = textTranslator([
       ['0', '1'],

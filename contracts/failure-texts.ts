@@ -1,5 +1,6 @@
 import { AGENT_FAILURES } from './failure-texts/agent.ts';
 import { CONVERSATION_FAILURES } from './failure-texts/conversations.ts';
+import { DRAWING_FAILURES } from './failure-texts/drawings.ts';
 import { FILE_FAILURES } from './failure-texts/files.ts';
 import { MIGRATION_FAILURES } from './failure-texts/migration.ts';
 import { MODEL_FAILURES } from './failure-texts/models.ts';
@@ -67,6 +68,7 @@ export const FAILURE_TEXTS: readonly TextPair[] = [
   ...CONVERSATION_FAILURES,
   ...MODEL_FAILURES,
   ...FILE_FAILURES,
+  ...DRAWING_FAILURES,
   ...MODULE_FAILURES,
   ...MIGRATION_FAILURES,
 ];

@@ -238,5 +238,5 @@ function corrupt(message: string): Error {
 }
 
 function changedWhileOpening(): Error {
-  return serviceError('CAD input changed while opening.', 409, 'cad.checksum');
+  return serviceError('The drawing was saved while it was being opened. Open it again.', 409, 'cad.checksum');
 }

@@ -40,9 +40,8 @@ interface Destination {
 
 const MANAGED_PATH = /^cad\/([A-Za-z0-9._-]+)\/r([0-9]+)\.dxf$/;
 const EDITED_IN_BOTH =
-  'The file was changed by another program after it had been edited here, so it is now a drawing of its own. The agent can join the two.';
-const EDITS_ARE_GONE =
-  'The edited version of this drawing is no longer in the cad folder, so this is the file as it is now.';
+  'This file was changed by another program after it had been edited here, so it opened as a drawing of its own. The agent can join the two.';
+const EDITS_ARE_GONE = 'The version edited here is no longer in the cad folder, so this is the original file.';
 
 export class CadOpening {
   private readonly services: CadOpeningServices;

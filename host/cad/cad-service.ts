@@ -118,7 +118,7 @@ export class CadService {
     }
     const { sha256 } = summary;
     if (sha256 === undefined || (await this.store.sha256(absolutePath)) !== sha256) {
-      throw serviceError('CAD input changed during inspection.', 409, 'cad.checksum');
+      throw serviceError('The drawing was saved while it was being opened. Open it again.', 409, 'cad.checksum');
     }
     this.remember(sha256, summary);
 
@@ -273,7 +273,10 @@ export class CadService {
   ): Promise<CadInspectSummary> {
     const { summary, warnings } = await this.inspect(session, { path }, signal);
     if (!warnings.some(({ code }) => code === 'cad.audit')) return summary;
-    throw serviceError('DXF could not be opened without audit errors.', 422);
+    throw serviceError(
+      'The drawing is damaged. Repair it in your CAD program, for example with its audit, and save it again.',
+      422,
+    );
   }
 
   private remember(sha256: string, summary: ShownSummary): void {

@@ -76,10 +76,7 @@ describe.skipIf(!hasPythonLibraries)('drawings', () => {
     expect(opened.body.canvas).toMatchObject({ revision: 1, title: 'site.dxf', payload: { units: 'm' } });
     expect((await open('site.dxf')).body.canvas.viewId).toBe(opened.body.canvas.viewId);
     appendFileSync(file, '999\nchanged\n');
-    expect(await open('site.dxf')).toMatchObject({
-      status: 409,
-      body: { error: expect.stringMatching(/^Source DXF changed/) },
-    });
+    expect((await open('site.dxf')).body.canvas).toMatchObject({ viewId: opened.body.canvas.viewId, revision: 2 });
   });
 
   test('an agent learns what became of a drawing whose host was killed before it could answer', async () => {

@@ -224,6 +224,32 @@ describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
     expect(readFileSync(file('preview.pdf')).subarray(0, 5).toString()).toBe('%PDF-');
   });
 
+  test('shows arrows that are drawn as one line of changing width, and names what is in other files', async () => {
+    const script = `
+import ezdxf
+document = ezdxf.new(units=6)
+arrow = [(0, 0, 0, 0), (10, 0, 2, 0), (14, 0, 0, 0)]
+document.blocks.new("arrow").add_lwpolyline(arrow)
+document.modelspace().add_blockref("arrow", (0, 0), dxfattribs={"rotation": 90})
+document.add_xref_def("site.dwg", "SITE")
+document.modelspace().add_blockref("SITE", (0, 0))
+document.saveas("arrow.dxf")`;
+    expect(await output(['-c', script])).toMatchObject({ code: 0 });
+    const head = { min: [-0.5, 10], max: [0.5, 11] };
+    const previewOptions = { bounds: head, width: 256, height: 256 };
+    const request = { path: 'arrow.dxf', policy: 'basic', exportPreview: true, previewOptions, _previewKey: 'k' };
+    const { result, out } = await run('verify', request);
+    const blackness = `
+import sys, matplotlib.image
+print((matplotlib.image.imread(sys.argv[1])[:, :, 0] < 0.5).mean())`;
+    expect(Number((await output(['-c', blackness, out('preview.png')])).stdout)).toBeGreaterThan(0.9);
+    expect(result).toMatchObject({ ok: true, diagnostics: [{ code: 'cad.external' }] });
+    // The file is sound, so it is taken over as it is.
+    const taken = await run('draw', { kind: 'import', fileId: 'arrow', sourcePath: 'arrow.dxf', dryRun: false });
+    expect(taken.result.warnings).toMatchObject([{ code: 'cad.external' }]);
+    expect(readFileSync(taken.out('r1.dxf')).equals(readFileSync(join(workspace, 'arrow.dxf')))).toBe(true);
+  });
+
   test('reports every entity that it loses', async () => {
     const script = `
 import ezdxf
@@ -287,12 +313,15 @@ document.saveas("junction.dxf")`;
     write('swapped.geojson', JSON.stringify({ type: 'Point', coordinates: [31.2, 121.5] }));
     write('deep.geojson', '['.repeat(100_000));
     write('bare.dxf', '0\nSECTION\n2\nENTITIES\n0\nLINE\n8\n0\n10\n0\n20\n0\n11\n5\n21\n5\n0\nENDSEC\n0\nEOF\n');
+    const whole = readFileSync(join(workspace, 'cad/site/r1.dxf'), 'utf8');
+    write('cut.dxf', whole.slice(0, (2 * whole.length) / 3));
     const cases: [request: object, message: RegExp][] = [
       [{ ...CONVERSION, sourcePath: 'swapped.geojson' }, /no longitudes and latitudes/],
       [{ ...CONVERSION, sourcePath: 'deep.geojson' }, /nested too deeply/],
       [{ ...CONVERSION, sourceCrs: '+proj=longlat +nadgrids=/etc/passwd' }, /no coordinate system/],
       [{ ...CONVERSION, target: { kind: 'epsg', code: 'EPSG:4326' } }, /has no metres/],
       [{ kind: 'import', fileId: 'a', sourcePath: 'bare.dxf', dryRun: false }, /declares no units/],
+      [{ kind: 'import', fileId: 'a', sourcePath: 'cut.dxf', dryRun: false }, /incomplete/],
       [{ kind: 'import', fileId: 'a', sourcePath: 'site.geojson', dryRun: false }, /no DXF drawing/],
       [{ kind: 'import', fileId: 'a', sourcePath: '../../etc/hosts', dryRun: false }, /no file of the workspace/],
     ];

@@ -35,6 +35,10 @@ const IN_WORLD = new Set([
   '3DFACE',
   'MTEXT',
   'DIMENSION',
+  'ARC_DIMENSION',
+  'LARGE_RADIAL_DIMENSION',
+  'ACAD_TABLE',
+  'MLINE',
   'LEADER',
   'RAY',
   'XLINE',
@@ -43,9 +47,15 @@ const IN_WORLD = new Set([
 ]);
 /** These draw nothing themselves. They set up views and lights, or are templates for attributes. */
 const WITHOUT_FORM = new Set(['ATTDEF', 'VIEWPORT', 'LIGHT', 'SEQEND']);
+/** What drawing programs call the content of another file that appears in the drawing. */
+const EXTERNAL_REFERENCE = 'XREF';
 const DEEPEST_BLOCK = 16;
 const DEGREE = Math.PI / 180;
 const ENDLESS = 1e6;
+/** Texts are read from below or from the right, up to this angle. */
+const READABLE = 90.1 * DEGREE;
+const OPPOSITE = { left: 'right', center: 'center', right: 'left' } as const;
+const HANGING = { alphabetic: 'top', bottom: 'top', middle: 'middle', top: 'bottom' } as const;
 /** Holds the points that dimensions are attached to. Drawing programs never print them. */
 const HELPER_LAYER = 'DEFPOINTS';
 /** Multileaders store the kind of their colour in its highest byte. */
@@ -108,7 +118,11 @@ class EntityDrawer {
     HATCH: (entity) => entity.drawHatch(),
     LEADER: (entity) => entity.drawLeader(),
     DIMENSION: (entity) => entity.drawBlock(),
+    ARC_DIMENSION: (entity) => entity.drawBlock(),
+    LARGE_RADIAL_DIMENSION: (entity) => entity.drawBlock(),
+    ACAD_TABLE: (entity) => entity.drawTable(),
     INSERT: (entity) => entity.drawBlock(),
+    MLINE: (entity) => entity.drawParallels(),
     TEXT: (entity) => entity.drawText(),
     ATTRIB: (entity) => entity.drawText(),
     MTEXT: (entity) => entity.drawParagraph(),
@@ -369,6 +383,7 @@ class EntityDrawer {
     const block = this.tables.blocks.get(record.text(2).toUpperCase());
     const isInsertion = record.type === 'INSERT';
     if (!block) this.pieces.addMissing(around.entity, record.type);
+    else if (block.isExternal && block.entities.length === 0) this.pieces.addMissing(around.entity, EXTERNAL_REFERENCE);
     const [columns, rows] = isInsertion ? [record.number(70, 1), record.number(71, 1)] : [1, 1];
     for (let column = 0; column < Math.max(1, columns); column += 1) {
       for (let row = 0; row < Math.max(1, rows); row += 1) {
@@ -382,6 +397,42 @@ class EntityDrawer {
       const isHidden = (attribute.number(70) & 1) !== 0;
       if (!isHidden) new EntityDrawer(this.pieces, this.tables, this.inside(around.matrix), attribute).draw();
     }
+  }
+
+  /** Tables keep what they look like in a block. */
+  private drawTable(): void {
+    const { record } = this;
+    const [[x, y], [dx, dy]] = [record.point(), record.point(11)];
+    const length = Math.hypot(dx, dy);
+    const [cos, sin] = length > 0 ? [dx / length, dy / length] : [1, 0];
+    const block = this.tables.blocks.get(record.text(2).toUpperCase());
+    if (block) this.drawParts(block, [cos, sin, -sin, cos, x, y]);
+    else this.pieces.addMissing(this.around.entity, record.type);
+  }
+
+  /** Draws several lines side by side, as used for roads. Each corner lists how far every line is away from it. */
+  private drawParallels(): void {
+    const { codes, values } = this.record;
+    const lines: Path[] = [];
+    let [corner, across]: [Path, Path] = [[], []];
+    let line = 0;
+    let isFirst = false;
+    codes.forEach((code, index) => {
+      const value = Number(values[index]);
+      if (code === 11) [corner, line] = [[value], 0];
+      else if (code === 21) corner.push(value);
+      else if (code === 13) across = [value];
+      else if (code === 23) across.push(value);
+      else if (code === 74) isFirst = true;
+      else if (code === 41 && isFirst) {
+        const [[x = 0, y = 0], [dx = 0, dy = 0]] = [corner, across];
+        lines[line] = [...(lines[line] ?? []), x + dx * value, y + dy * value];
+        line += 1;
+        isFirst = false;
+      }
+    });
+    const isClosed = (this.record.number(71) & 2) !== 0;
+    for (const path of lines) this.stroke(isClosed ? [...path, ...path.slice(0, 2)] : path);
   }
 
   private drawParts(block: DxfBlock | undefined, place: Matrix): void {
@@ -468,16 +519,18 @@ class EntityDrawer {
     const along = Math.hypot(a, b);
     const [placedX, placedY] = this.place(x, y);
     const [dx, dy] = [Math.cos(text.rotation), Math.sin(text.rotation)];
+    const rotation = Math.atan2(b * dx + d * dy, a * dx + c * dy);
+    const isMirrored = a * d - b * c < 0;
     const { entity, lists } = this.ink;
     this.pieces.addText({
       color: this.color,
       ...text,
+      ...(isMirrored ? legible(rotation, text) : { rotation }),
       x: placedX,
       y: placedY,
       height: text.height * Math.hypot(c, d),
       width: text.width * along,
       stretch: text.stretch * (along / (Math.hypot(c, d) || 1)),
-      rotation: Math.atan2(b * dx + d * dy, a * dx + c * dy),
       layer: lists.layer,
       within: lists.within,
       entity,
@@ -522,6 +575,19 @@ class EntityDrawer {
     const [a, b, c, d, e, f] = this.matrix;
     return [a * x + c * y + e, b * x + d * y + f];
   }
+}
+
+/**
+ * Keeps a text in its place but legible where that place is mirrored, as in many blocks of road signs: it runs the other
+ * way or hangs the other way round, whichever can be read from below or from the right.
+ */
+function legible(
+  rotation: number,
+  { align, baseline }: Pick<DrawingText, 'align' | 'baseline'>,
+): Pick<DrawingText, 'rotation' | 'align' | 'baseline'> {
+  const isTurned = rotation <= READABLE - Math.PI || rotation > READABLE;
+  if (!isTurned) return { rotation, align, baseline: HANGING[baseline] };
+  return { rotation: rotation + Math.PI, align: OPPOSITE[align], baseline };
 }
 
 function insertionMatrix(record: DxfRecord, dx: number, dy: number): Matrix {

@@ -60,6 +60,8 @@ interface DxfLayer {
 export interface DxfBlock {
   base: [number, number];
   entities: DxfRecord[];
+  /** Whether the block stands for another file, which has the content. */
+  isExternal: boolean;
 }
 
 /** What entities refer to. The tables are complete before the first entity is passed on. */
@@ -76,7 +78,9 @@ export interface DxfTables {
 }
 
 /** Truncated files are refused, because half a drawing can look like a whole one. */
-const CUT_OFF = 'The DXF file is damaged: it ends in the middle.';
+const CUT_OFF = 'The DXF file is incomplete: it ends in the middle. Save or copy it again.';
+/** Marks references and overlays. */
+const EXTERNAL = 4 | 8;
 const CONTAINERS: Record<string, string> = { POLYLINE: 'VERTEX', INSERT: 'ATTRIB' };
 
 /**
@@ -176,7 +180,7 @@ function readBlocks(tokens: DxfTokens, blocks: Map<string, DxfBlock>): void {
   let block: DxfBlock | undefined;
   for (const record of records(tokens)) {
     if (record.type === 'BLOCK') {
-      block = { base: record.point(), entities: [] };
+      block = { base: record.point(), entities: [], isExternal: (record.number(70) & EXTERNAL) !== 0 };
       blocks.set(record.text(2).toUpperCase(), block);
     } else if (record.type === 'ENDBLK') block = undefined;
     else block?.entities.push(record);

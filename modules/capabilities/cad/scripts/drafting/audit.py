@@ -4,7 +4,7 @@ import re
 from collections import defaultdict
 from dataclasses import dataclass, field
 
-from ezdxf.entities import DXFGraphic
+from ezdxf.entities import DXFGraphic, DXFTagStorage
 
 from .entities import layer_of
 from .failure import CadFailure, counted, finding
@@ -13,6 +13,9 @@ MOST_FAULTS_TOLD = 50
 MOST_CAUSES_TOLD = 10
 MOST_HANDLES_TOLD = 10
 MAX_HANDLES = 500
+# The flags of a block that stands for another file.
+EXTERNAL = 4 | 8
+UNKNOWN_LOOKS = frozenset(["SHAPE", "TOLERANCE", "OLEFRAME", "OLE2FRAME"])
 # The form in which the library names an entity in its messages.
 NAMED_ENTITY = re.compile(r"\(#([0-9A-Fa-f]+)\)")
 
@@ -98,6 +101,32 @@ def audit(document, was_damaged=False):
     for block in document.blocks:
         block.purge()  # Otherwise the deleted ones would still be counted.
     return result
+
+
+def external_references(document):
+    """Returns one warning for each inserted file, because its content isn't in the drawing."""
+    found = []
+    for entity in shown_contents(document):
+        block = document.blocks.get(inserted_block(entity) or "")
+        if block is not None and not len(block) and block.block.dxf.flags & EXTERNAL:
+            file = block.block.dxf.get("xref_path") or block.name
+            message = f'"{file}" is an external reference: its content is missing. Bind it in your CAD program first.'
+            found.append(finding("cad.external", message, entity=entity))
+    return found
+
+
+def without_picture(document):
+    """Returns a warning for each entity that neither the canvas nor a preview shows."""
+    return [
+        finding("cad.invisible", f"{entity.dxftype()} is in the file but can't be shown.", entity=entity)
+        for entity in shown_contents(document)
+        if entity.dxftype() in UNKNOWN_LOOKS or (isinstance(entity, DXFTagStorage) and not entity.proxy_graphic)
+    ]
+
+
+def shown_contents(document):
+    """Returns what the model and its blocks contain, without the sheets."""
+    return [entity for block in document.blocks if not block.is_any_paperspace for entity in block]
 
 
 def contents(document):

@@ -3,7 +3,7 @@
 import re
 from collections import Counter, defaultdict
 
-from .audit import audit
+from .audit import audit, external_references, without_picture
 from .drawing_file import declared_units, units_of
 from .entities import TEXT_TYPES, layer_of, text_of
 from .failure import counted, finding, shorten
@@ -62,8 +62,14 @@ def check_structure(report, document, was_damaged):
     lost = [
         finding("cad.lost", f"{entity.cause}.", handle=entity.handle, layer=entity.layer) for entity in state.lost
     ]
-    message = f"{counted(len(lost), 'entity', 'entities')} can't be drawn. {state.describe_loss()}"
-    report.check("entities", "Every entity can be drawn.", lost, message, is_failure=True)
+    external, unseen = external_references(document), without_picture(document)
+    told = [
+        f"{counted(len(lost), 'entity', 'entities')} can't be drawn. {state.describe_loss()}" if lost else "",
+        f"{counted(len(external), 'external reference is', 'external references are')} missing." if external else "",
+        f"{counted(len(unseen), 'entity', 'entities')} can't be shown, but stay in the file." if unseen else "",
+    ]
+    found = [*lost, *external, *unseen]
+    report.check("entities", "Every entity can be drawn.", found, " ".join(filter(None, told)), is_failure=bool(lost))
 
 
 def check_units(report, document):

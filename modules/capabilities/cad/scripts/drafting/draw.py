@@ -2,7 +2,7 @@
 
 import shutil
 
-from .audit import audit
+from .audit import audit, external_references
 from .drawing_file import BINARY_HEAD, check_size, declare_units, open_drawing, save_drawing, units_of
 from .failure import MAX_LISTED, CadFailure, finding
 from .inspection import told_extents
@@ -165,7 +165,7 @@ def take_over(path, request, wanted_units, other_units=None):
     if was_damaged:
         findings.append(finding("cad.mended", "The file was damaged. The drawing holds what could be read of it."))
     problems = state.findings()
-    findings += problems
+    findings += [*problems, *external_references(document)]
     is_sound = not was_damaged and not problems and before == units_of(document) and has_handles(document, path)
     return document, path if is_sound else None, source, findings
 

@@ -20,6 +20,7 @@ MODERN_VERSION = "AC1024"
 FIRST_UNICODE_VERSION = "AC1021"
 BINARY_HEAD = b"AutoCAD Binary DXF"
 NUMBERED_CHARACTER = re.compile(r"\\U\+([0-9A-Fa-f]{4})")
+SECTION_MARK = re.compile(rb"^[ \t]*0[ \t]*\r?\n[ \t]*(SECTION|ENDSEC|EOF)[ \t]*\r?$", re.MULTILINE)
 # Enough for the header and the comments that some programs put before it.
 HEAD_BYTES = 256 * 1024
 
@@ -37,10 +38,26 @@ def open_drawing(path, name):
     except MemoryError:
         raise
     except Exception:
+        # What is left of half a drawing could look like a whole one.
+        if is_cut_off(Path(path).read_bytes()):
+            message = f"{name} is incomplete: the file ends in the middle. Save or copy it again."
+            raise CadFailure(message, "cad.cut_off") from None
         document, was_damaged = recover_drawing(path, name), True
     if b"$INSUNITS" not in head:
         document.header["$INSUNITS"] = 0  # The library would otherwise assume metres.
     return document, was_damaged
+
+
+def is_cut_off(content):
+    """Whether a section lacks its end. What comes after the end of the drawing doesn't matter."""
+    if content.startswith(BINARY_HEAD):
+        return b"\0EOF\0" not in content
+    is_open = False
+    for mark in SECTION_MARK.finditer(content):
+        if mark[1] == b"EOF":
+            break
+        is_open = mark[1] == b"SECTION"
+    return is_open
 
 
 def recover_drawing(path, name):

@@ -15,6 +15,7 @@ DEEPEST_BLOCK = 32
 MOST_BLOCK_POINTS = 64
 # Ten thousand kilometres in millimetres. No drawing is larger.
 FARTHEST = 1e10
+STEERING_POINT = 16
 INFINITE_TYPES = frozenset(["RAY", "XLINE"])
 
 
@@ -55,7 +56,7 @@ class Outlines:
             corners = [(x, y, bulge) for x, y, bulge in entity.get_points("xyb")]
             return in_world(entity, bulged(corners, entity.closed, dxf.elevation))
         if kind == "POLYLINE" and entity.is_2d_polyline:
-            corners = [(*vertex.dxf.location.vec2, vertex.dxf.bulge) for vertex in entity.vertices]
+            corners = [(*vertex.dxf.location.vec2, vertex.dxf.bulge) for vertex in line_vertices(entity)]
             return in_world(entity, bulged(corners, entity.is_closed, dxf.elevation.z))
         if kind == "POLYLINE":
             return [vertex.dxf.location for vertex in entity.vertices]
@@ -116,6 +117,11 @@ class Outlines:
             points = Vec3.list(convex_hull_2d(points)) if has_area(points) else points[:: len(points) - 1]
         self.blocks[key] = points
         return points
+
+
+def line_vertices(polyline):
+    """Returns the vertices that are part of the line. Splines also list the points that steer them."""
+    return [vertex for vertex in polyline.vertices if not vertex.dxf.flags & STEERING_POINT]
 
 
 def box(points):

@@ -116,11 +116,15 @@ def paint(document, pixel, entities, wanted_layers):
     )
     properties = LayoutProperties.from_layout(document.modelspace())
     properties.set_colors(WHITE)
-    Draughtsman(context, paper, configuration).draw_layout(
+    draughtsman = Draughtsman(context, paper, configuration)
+    draughtsman.draw_layout(
         document.modelspace(),
         filter_func=lambda entity: id(entity) in shown,
         layout_properties=properties,
     )
+    if draughtsman.missing:
+        kinds = ", ".join(f"{kind} ({count})" for kind, count in draughtsman.missing.items())
+        findings.append(finding("cad.preview_missing", f"The preview can't show everything. It lacks: {kinds}."))
     if cabinet.lacks_characters:
         message = "This machine has no font for some characters, which are boxes in the preview. The drawing is right."
         findings.append(finding("cad.font", message))
