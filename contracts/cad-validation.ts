@@ -28,7 +28,8 @@ export const HANDLE = /^[0-9A-F]{1,16}$/;
 export const LAYER_NAME = /^[^<>/\\":;?*|,=\0-\x1f]{1,255}$/;
 export const EPSG_CODE = /^EPSG:\d{4,6}$/;
 
-const MAX_COORDINATE = 1e8;
+/** In millimetres, because a point doesn't tell its drawing's units. The engine has a limit for each. */
+const MAX_COORDINATE = 1e11;
 
 export const parseFileId = rule(
   matching(FILE_ID, 64),
@@ -91,7 +92,7 @@ export const parsePoint2: Rule<CadPoint> = (value, path, findings) => {
   }
   const point = pair(value);
   if (point?.every((coordinate) => Math.abs(coordinate) <= MAX_COORDINATE)) return point;
-  const message = 'Point coordinates must be finite and <= 1e8 in magnitude.';
+  const message = 'Point coordinates must be finite and <= 1e8 m (1e11 mm) in magnitude.';
   return findings.report(fault('out_of_range', message), path, value);
 };
 

@@ -133,6 +133,22 @@ describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
     const target = { kind: 'local', origin: [121.47, 31.23], rotationDeg: 90, scale: 1 };
     const local = await run('draw', { ...CONVERSION, target });
     expect(local.result.drawing?.extents?.max[1]).toBeCloseTo(952.7, 0);
+    // The British datum is known to 2 m, while nobody knows a conversion to that of Beijing 1954.
+    write(
+      'london.geojson',
+      JSON.stringify(
+        feature('路', 'LineString', [
+          [-0.1, 51.5],
+          [-0.1, 51.6],
+        ]),
+      ),
+    );
+    const datum = async (code: string, sourcePath = 'site.geojson') => {
+      const { result } = await run('draw', { ...CONVERSION, sourcePath, target: { kind: 'epsg', code }, dryRun: true });
+      return result.warnings.find((warning) => warning.code === 'cad.datum')?.message;
+    };
+    expect(await datum('EPSG:27700', 'london.geojson')).toContain('up to 2 m');
+    expect(await datum('EPSG:2437')).toContain('up to a hundred metres');
     const distorted = await run('draw', { ...CONVERSION, target: { kind: 'epsg', code: 'EPSG:3857' }, dryRun: true });
     expect(distorted.result.warnings).toMatchObject([{ code: 'cad.distortion' }]);
   });

@@ -167,11 +167,16 @@ function closeEarlier(shown: CadViewer, { conversationId, viewId }: CadViewSourc
   }
 }
 
-/** Shows the place that the agent points at or, without one, the place that the user saw last. */
+/**
+ * Shows the place that the agent points at or, without one, the place that the user saw last, if there is still anything
+ * to see.
+ */
 function restoreView(shown: CadViewer, source: CadViewSource): void {
   const saved = savedViews.get(viewKey(source));
-  const target = parseCadCanvasTarget(source.canvas.target) ?? saved?.target;
+  const wanted = parseCadCanvasTarget(source.canvas.target);
+  const target = wanted ?? saved?.target;
   if (target) shown.flyTo(target.center, target.zoom);
+  if (!wanted && !shown.isInView) shown.fit();
   for (const { name, isOn, isFrozen } of saved?.layers ?? []) shown.changeLayer(name, { isOn, isFrozen });
 }
 

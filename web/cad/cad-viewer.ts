@@ -161,6 +161,21 @@ export class CadViewer {
     this.changed('view');
   }
 
+  /** Whether the view shows any part of the drawing's extent. */
+  get isInView(): boolean {
+    const { camera, drawing } = this.current ?? {};
+    const bounds = drawing && boundsOf(drawing.model);
+    const [width, height] = this.painter.size;
+    if (!camera || !bounds || width === 0 || height === 0) return true;
+    const [across, up] = [width / 2 / camera.zoom, height / 2 / camera.zoom];
+    return (
+      bounds.left < camera.x + across &&
+      bounds.right > camera.x - across &&
+      bounds.bottom < camera.y + up &&
+      bounds.top > camera.y - up
+    );
+  }
+
   private zoomBy(event: WheelEvent): void {
     event.preventDefault();
     const lines = event.deltaMode === event.DOM_DELTA_LINE ? 16 : 1;

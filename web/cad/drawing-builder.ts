@@ -4,13 +4,18 @@ import { indexedColor } from './entity-colors.ts';
 import { drawEntity } from './entity-drawer.ts';
 import { PieceCollector } from './piece-collector.ts';
 
+const METRES = '6';
+
 /** Turns a DXF file into the model that the viewer shows. */
 export function buildDrawing(bytes: Uint8Array): DrawingModel {
   const pieces = new PieceCollector();
   let hasLayers = false;
   const tables = readDxf(bytes, indexedColor, (record, found) => {
     // Keep the file's order of layers, which the drawing's author knows.
-    if (!hasLayers) for (const name of found.layers.keys()) pieces.layerNumber(name);
+    if (!hasLayers) {
+      for (const name of found.layers.keys()) pieces.layerNumber(name);
+      if (found.header.get('$INSUNITS') !== METRES) pieces.setScale(1000);
+    }
     hasLayers = true;
     // Entities on a paper sheet aren't part of the model.
     if (record.number(67) !== 1) drawEntity(pieces, found, record);

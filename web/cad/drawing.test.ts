@@ -59,15 +59,57 @@ test('a drawing is read with its layers, blocks and areas, and its entities are 
 test('a drawing is fitted to what is visible, and names what cannot be drawn', () => {
   const line = (name: string, end: number) => [0, 'LINE', 8, name, 10, 0, 20, 0, 11, end, 21, end];
   const lost = [0, 'INSERT', 8, '0', 2, 'GONE', 10, 0, 20, 0, 0, 'POLYLINE', 8, '0', 70, 16, 0, 'SEQEND'];
+  const nowhere = [0, 'POINT', 8, '0', 10, 1e20, 20, 0];
+  const elsewhere = [0, 'INSERT', 8, '0', 2, 'SITE', 10, 0, 20, 0];
   const model = buildDrawing(
-    dxf(['TABLES', ...layer('OLD', -3)], ['ENTITIES', ...line('0', 5), ...line('OLD', 900), ...lost]),
+    dxf(
+      ['TABLES', ...layer('OLD', -3)],
+      ['BLOCKS', 0, 'BLOCK', 2, 'SITE', 70, 4, 1, 'site.dwg', 0, 'ENDBLK'],
+      ['ENTITIES', ...nowhere, ...line('0', 5), ...line('OLD', 900), ...lost, ...elsewhere],
+    ),
   );
   expect(boundsOf(model)).toEqual({ left: 0, bottom: 0, right: 5, top: 5 });
   expect(model.missing).toEqual([
+    { type: 'POINT', count: 1 },
     { type: 'INSERT', count: 1 },
     { type: 'MESH', count: 1 },
+    { type: 'XREF', count: 1 },
   ]);
 });
+
+test.each([
+  { scale: [-1, 1], rotation: 0, align: 'right', baseline: 'alphabetic' },
+  { scale: [1, -1], rotation: 0, align: 'left', baseline: 'top' },
+  { scale: [-1, -1], rotation: 180, align: 'left', baseline: 'alphabetic' },
+])(
+  'a text in a block inserted at the scale $scale can be read in its place',
+  ({ scale: [x = 1, y = 1], ...expected }) => {
+    const sign = [
+      'BLOCKS',
+      0,
+      'BLOCK',
+      2,
+      'SIGN',
+      0,
+      'TEXT',
+      8,
+      '0',
+      10,
+      0,
+      20,
+      0,
+      40,
+      1,
+      1,
+      'Stop',
+      0,
+      'ENDBLK',
+    ] as const;
+    const { texts } = buildDrawing(dxf(sign, ['ENTITIES', 0, 'INSERT', 8, '0', 2, 'SIGN', 10, 5, 20, 5, 41, x, 42, y]));
+    const [{ rotation = 0, align, baseline } = {}] = texts;
+    expect({ rotation: Math.round(Math.abs(rotation * 180) / Math.PI) % 360, align, baseline }).toEqual(expected);
+  },
+);
 
 test('texts are decoded by their code page and lose their formatting codes', () => {
   const encoded = dxf(

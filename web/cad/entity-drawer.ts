@@ -97,7 +97,7 @@ class EntityDrawer {
     else this.color = index === 256 ? (layer?.color ?? 0xffffff) : indexedColor(Math.abs(index));
     const { entity, within } = around;
     const lists = pieces.listsOf(pieces.layerNumber(this.layerName), within);
-    this.ink = { entity, order: pieces.nextOrder(), color: this.color, lists };
+    this.ink = { entity, type: record.type, order: pieces.nextOrder(), color: this.color, lists };
     const lineType = record.text(6, 'BYLAYER').toUpperCase();
     if (lineType === 'BYBLOCK') this.lineType = around.lineType;
     else this.lineType = lineType === 'BYLAYER' ? (layer?.lineType ?? 'CONTINUOUS').toUpperCase() : lineType;

@@ -7,6 +7,8 @@ type Box = { -readonly [Side in keyof FixedBox]: number };
 export type Point = readonly [number, number];
 
 const MAXIMUM_PIECES = 12_000_000;
+/** In metres. What lies farther away than this can't be a place. */
+const FARTHEST = 1e8;
 
 /** Everything drawn on one layer within the same insertions. */
 interface Lists extends Place {
@@ -19,6 +21,7 @@ interface Lists extends Place {
 /** The entity that a piece belongs to, and how and where it is drawn. No colour means the colour of the sheet. */
 export interface Ink {
   readonly entity: number;
+  readonly type: string;
   readonly order: number;
   readonly color: number | undefined;
   readonly lists: Lists;
@@ -36,6 +39,12 @@ export class PieceCollector {
   private readonly missing = new Map<string, Set<number>>();
   private pieces = 0;
   private depth = 0;
+  private farthest = FARTHEST;
+
+  /** Sets how many units of the drawing are a metre. Without this, they are metres. */
+  setScale(unitsPerMetre: number): void {
+    this.farthest = FARTHEST * unitsPerMetre;
+  }
 
   /** Counts an entity of the drawing and returns its number. */
   addEntity(handle: string, layer: string): number {
@@ -73,9 +82,10 @@ export class PieceCollector {
     return this.depth;
   }
 
-  addLine({ lists, entity, order, color }: Ink, x1: number, y1: number, x2: number, y2: number): void {
-    const origin = this.begin(x1 + y1 + x2 + y2, x1, y1);
+  addLine(ink: Ink, x1: number, y1: number, x2: number, y2: number): void {
+    const origin = this.begin(ink, reach(x1, y1, x2, y2), x1, y1);
     if (!origin) return;
+    const { lists, entity, order, color } = ink;
     const [x, y] = origin;
     extend(lists, x1 - x, y1 - y);
     extend(lists, x2 - x, y2 - y);
@@ -83,15 +93,17 @@ export class PieceCollector {
   }
 
   /** Adds a line without ends. It doesn't count when the drawing is fitted to the view. */
-  addEndlessLine({ lists, entity, order, color }: Ink, x1: number, y1: number, x2: number, y2: number): void {
-    const [x, y] = this.begin(x1 + y1 + x2 + y2, x1, y1) ?? [];
+  addEndlessLine(ink: Ink, x1: number, y1: number, x2: number, y2: number): void {
+    const [x, y] = this.begin(ink, reach(x1, y1, x2, y2), x1, y1) ?? [];
     if (x === undefined || y === undefined) return;
+    const { lists, entity, order, color } = ink;
     lists.lines.add(entity, order, color, x1 - x, y1 - y, x2 - x, y2 - y);
   }
 
-  addTriangle({ lists, entity, order, color }: Ink, [x1, y1]: Point, [x2, y2]: Point, [x3, y3]: Point): void {
-    const origin = this.begin(x1 + y1 + x2 + y2 + x3 + y3, x1, y1);
+  addTriangle(ink: Ink, [x1, y1]: Point, [x2, y2]: Point, [x3, y3]: Point): void {
+    const origin = this.begin(ink, reach(x1, y1, x2, y2, x3, y3), x1, y1);
     if (!origin) return;
+    const { lists, entity, order, color } = ink;
     const [x, y] = origin;
     extend(lists, x1 - x, y1 - y);
     extend(lists, x2 - x, y2 - y);
@@ -99,17 +111,29 @@ export class PieceCollector {
     lists.triangles.add(entity, order, color, x1 - x, y1 - y, x2 - x, y2 - y, x3 - x, y3 - y);
   }
 
-  addDot({ lists, entity, order, color }: Ink, x1: number, y1: number): void {
-    const origin = this.begin(x1 + y1, x1, y1);
+  addDot(ink: Ink, x1: number, y1: number): void {
+    const origin = this.begin(ink, reach(x1, y1), x1, y1);
     if (!origin) return;
+    const { lists, entity, order, color } = ink;
     const [x, y] = origin;
     extend(lists, x1 - x, y1 - y);
     lists.dots.add(entity, order, color, x1 - x, y1 - y);
   }
 
-  /** Counts a piece and returns the origin that its coordinates are relative to, or nothing if they are invalid. */
-  private begin(sum: number, x: number, y: number): readonly [number, number] | undefined {
-    if (!Number.isFinite(sum)) return undefined;
+  /**
+   * Counts a piece and returns the origin that its coordinates are relative to. Returns nothing if it lies where nothing
+   * can be.
+   */
+  private begin(
+    { entity, type }: Pick<Ink, 'entity' | 'type'>,
+    farthest: number,
+    x: number,
+    y: number,
+  ): readonly [number, number] | undefined {
+    if (!(farthest <= this.farthest)) {
+      this.addMissing(entity, type);
+      return undefined;
+    }
     this.pieces += 1;
     if (this.pieces > MAXIMUM_PIECES) throw new Error('The drawing has more lines than can be shown.');
     this.origin ??= [x, y];
@@ -117,7 +141,12 @@ export class PieceCollector {
   }
 
   addText(text: Omit<DrawingText, 'box'>): void {
-    const origin = this.begin(text.x + text.y + text.height, text.x, text.y);
+    const origin = this.begin(
+      { entity: text.entity, type: 'TEXT' },
+      reach(text.x, text.y, text.height),
+      text.x,
+      text.y,
+    );
     if (!origin || text.height <= 0) return;
     const placed = { ...text, x: text.x - origin[0], y: text.y - origin[1] };
     const corners = textCorners(placed);
@@ -159,6 +188,11 @@ export class PieceCollector {
       depth: this.depth,
     };
   }
+}
+
+/** Returns the largest of the coordinates, or no number if one of them is none. */
+function reach(x1: number, y1: number, x2 = 0, y2 = 0, x3 = 0, y3 = 0): number {
+  return Math.max(Math.abs(x1), Math.abs(y1), Math.abs(x2), Math.abs(y2), Math.abs(x3), Math.abs(y3));
 }
 
 function extend(lists: Lists, x: number, y: number): void {

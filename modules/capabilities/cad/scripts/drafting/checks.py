@@ -94,9 +94,9 @@ def check_content(report, document, outlines):
         if entity.dxftype() in SIMPLE_TYPES and left == right and bottom == top
     ]
     found += [
-        finding("cad.coordinates", "It has impossible coordinates.", entity=entity)
+        finding("cad.coordinates", "Its coordinates can't be a place.", entity=entity)
         for entity, bounds in measured
-        if entity.dxftype() in SIMPLE_TYPES and not bounds
+        if entity.dxf.handle in outlines.lost or (entity.dxftype() in SIMPLE_TYPES and not bounds)
     ]
     found += [
         finding("cad.stray", "It lies far away from everything else.", entity=entity) for entity in strays(placed)
@@ -139,7 +139,7 @@ def check_texts(report, document):
             message = f'The text has lost its characters: "{text[:80]}".'
             found.append(finding("cad.text_lost", message, entity=entity))
     message = f"{counted(len(found), 'text is', 'texts are')} empty or unreadable."
-    report.check("texts", "All texts can be read.", found, message)
+    report.check("texts", "No text is empty or garbled.", found, message)
 
 
 def check_layers(report, document):

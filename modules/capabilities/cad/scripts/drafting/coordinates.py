@@ -12,9 +12,10 @@ from .failure import CadFailure, finding
 NAMED_SYSTEMS = {"WGS84": "EPSG:4326", "CRS84": "OGC:CRS84", "CGCS2000": "EPSG:4490"}
 AUTHORITY_CODE = re.compile(r"(?:urn:ogc:def:crs:)?(EPSG|OGC|ESRI)::?(?:[\d.]+:)?(\w+)", re.IGNORECASE)
 SHIFTED_MAPS = re.compile(r"gcj|bd-?09|baidu|amap|gaode|mars", re.IGNORECASE)
-# These agree to within decimetres. Others can differ by up to a hundred metres.
+# These agree to within decimetres, even where the library knows no conversion.
 MODERN_DATUMS = re.compile(r"WGS 84|World Geodetic System 1984|China 2000|CGCS2000|China Geodetic|ETRS89|ITRF", re.I)
 TOLERATED_DISTORTION = 0.001
+TOLERATED_OFFSET = 1
 LARGEST_COORDINATE = 1e8
 
 
@@ -82,12 +83,15 @@ class SheetCoordinates:
             self.findings.append(finding("cad.distortion", f"{message} {better} is true to scale."))
 
     def check_datums(self):
+        """Reports how exact the conversion is that was used, unless nobody would see the difference in a drawing."""
         names = [system.geodetic_crs.datum.name for system in (self.source, self.system)]
         if names[0] == names[1] or all(MODERN_DATUMS.search(name) for name in names):
             return
-        message = (
-            f"Positions can be off by up to a hundred metres between {names[0]} and {names[1]}; distances are right."
-        )
+        accuracy = self.transformer.get_last_used_operation().accuracy
+        if 0 <= accuracy <= TOLERATED_OFFSET:
+            return
+        offset = f"{accuracy:g} m" if accuracy > 0 else "a hundred metres"
+        message = f"Positions can be off by up to {offset} between {names[0]} and {names[1]}; distances are right."
         self.findings.append(finding("cad.datum", message))
 
 

@@ -5,7 +5,7 @@ import shutil
 from .audit import audit, external_references
 from .drawing_file import BINARY_HEAD, check_size, declare_units, open_drawing, save_drawing, units_of
 from .failure import MAX_LISTED, CadFailure, finding
-from .inspection import told_extents
+from .inspection import measured_extents
 from .job import sha256
 from .outlines import Outlines
 
@@ -64,7 +64,7 @@ class Revision:
                 "sha256": sha256(path),
                 "bytes": path.stat().st_size,
                 "units": units_of(self.document),
-                "extents": told_extents(Outlines(self.document).extents(model), self.findings),
+                "extents": measured_extents(self.document, Outlines(self.document), self.findings),
                 "layerCount": len(self.document.layers),
                 "entityCount": len(model),
             }

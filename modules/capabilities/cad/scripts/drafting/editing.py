@@ -40,6 +40,7 @@ class Editor:
                 message = f"operations[{index}] ({operation['op']}): {failure} Nothing was changed."
                 raise CadFailure(message, failure.code, failure.findings) from None
         self.free_hatches()
+        self.check_places()
 
     def plan(self, operation_count):
         return {
@@ -184,6 +185,13 @@ class Editor:
     def note_modified(self, entity):
         if entity.dxf.handle not in self.created:
             self.modified.add(entity.dxf.handle)
+
+    def check_places(self):
+        for handle in self.created | self.moved:
+            entity = self.document.entitydb.get(handle)
+            if entity is not None and entity.is_alive and not self.outlines.points(entity) and handle in self.outlines.lost:
+                message = f"{entity.dxftype()} {handle} would be more than 100,000 km away. Nothing was changed."
+                raise CadFailure(message, "cad.coordinates")
 
     def free_hatches(self):
         """Detaches a hatch from its boundary if only one of the two was changed."""

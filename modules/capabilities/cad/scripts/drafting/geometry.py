@@ -6,7 +6,8 @@ from ezdxf.math import OCS
 
 # Enough to understand a shape. The rest is in the file.
 MOST_POINTS = 500
-LARGEST_COORDINATE = 1e8
+# In millimetres. Whoever lists an entity has checked its place in the drawing's own units.
+LARGEST_COORDINATE = 1e11
 DECIMALS = 6
 
 

@@ -9,10 +9,10 @@ from .audit import audit
 from .drawing_file import UNIT_CODES, declared_units, open_drawing, units_of
 from .entities import LISTED_TYPES, is_drafted_block, layer_of, text_of
 from .failure import MAX_LISTED, CadFailure, counted, finding, shorten
-from .geometry import LARGEST_COORDINATE, describe, number
+from .geometry import describe, number
 from .job import sha256
 from .outlines import Outlines
-from .selection import find, select
+from .selection import MOST_HANDLES_TOLD, find, select
 
 MAX_RECORDS = 1_000
 MAX_TEXT = 500
@@ -64,20 +64,26 @@ def summarize(document, outlines, warnings):
         warnings.append(finding("cad.units", message, "info"))
     return {
         "units": units,
-        "extents": told_extents(outlines.extents(model), warnings),
+        "extents": measured_extents(document, outlines, warnings),
         "layerCount": len(document.layers),
         "entityCount": len(model),
         "blockCount": sum(is_drafted_block(block) for block in document.blocks),
     }
 
 
-def told_extents(bounds, warnings=None):
+def measured_extents(document, outlines, warnings):
+    """Returns the extents of everything that lies at a possible place, and names the rest."""
+    extents = outlines.extents(document.modelspace())
+    if outlines.lost:
+        number = counted(len(outlines.lost), "entity", "entities")
+        message = f"The extents leave out {number} with coordinates that can't be a place, more than 100,000 km away."
+        handles = sorted(outlines.lost)[:MOST_HANDLES_TOLD]
+        warnings.append(finding("cad.extents", f"{message} Delete them.", details={"handles": handles}))
+    return told_extents(extents)
+
+
+def told_extents(bounds):
     if bounds is None:
-        return None
-    if max(map(abs, bounds)) > LARGEST_COORDINATE:
-        if warnings is not None:
-            message = "Some coordinates are larger than 100,000,000, so no extents can be told."
-            warnings.append(finding("cad.extents", message))
         return None
     left, bottom, right, top = map(number, bounds)
     return {"min": [left, bottom], "max": [right, top]}

@@ -26,7 +26,7 @@ KNOWN_LAYERS = [
     (r"标注|注记|文字|名称|label|text|anno|name|dimension|\bdim", LayerStyle(7, 18)),
     (r"停止线|stop.?line", LayerStyle(1, 50)),
     (r"中心线|中线|轴线|center|centre|\baxis", LayerStyle(1, 18, "CENTER")),
-    (r"车道线|分道线|分界线|lane", LayerStyle(8, 25, "DASHED")),
+    (r"车道线|分道线|分界线|^lanes?$|(?:^|[^a-z])lane.?(line|mark|divid|separat)", LayerStyle(8, 25, "DASHED")),
     (r"标线|斑马|人行横道|箭头|导流|marking|crosswalk|zebra|arrow", LayerStyle(7, 25)),
     (r"路缘|边线|红线|边界|kerb|curb|edge|boundary|border", LayerStyle(7, 35)),
     (r"信号|标志|signal|traffic.?light|\bsigns?\b", LayerStyle(1, 35)),

@@ -6,6 +6,8 @@ import unicodedata
 from ezdxf import path as paths
 from ezdxf.math import OCS, Matrix44, Vec3, bulge_to_arc, convex_hull_2d
 
+from .drawing_file import units_of
+
 # Widths and heights relative to the height of the letters, as in common fonts.
 WIDE_CHARACTER = 1.35
 NARROW_CHARACTER = 0.85
@@ -13,8 +15,8 @@ LINE_HEIGHT = 5 / 3
 ARC_STEP = math.radians(11.25)
 DEEPEST_BLOCK = 32
 MOST_BLOCK_POINTS = 64
-# Ten thousand kilometres in millimetres. No drawing is larger.
-FARTHEST = 1e10
+# In metres. What lies farther away than this can't be a place.
+FARTHEST = 1e8
 STEERING_POINT = 16
 INFINITE_TYPES = frozenset(["RAY", "XLINE"])
 
@@ -24,7 +26,10 @@ class Outlines:
 
     def __init__(self, document):
         self.document = document
+        self.farthest = farthest(document)
         self.blocks = {}
+        # The entities whose coordinates can't be those of a place.
+        self.lost = set()
 
     def bounds(self, entity):
         """Returns left, bottom, right and top, or nothing if the entity is endless or can't be measured."""
@@ -41,7 +46,10 @@ class Outlines:
         """Returns nothing for a damaged entity, which is reported by the audit or a verification."""
         try:
             points = self.measure(entity, depth)
-            return points if all(abs(point.x) < FARTHEST and abs(point.y) < FARTHEST for point in points) else []
+            if all(abs(point.x) <= self.farthest and abs(point.y) <= self.farthest for point in points):
+                return points
+            self.lost.add(entity.dxf.handle)
+            return []
         except MemoryError:
             raise
         except Exception:
@@ -117,6 +125,11 @@ class Outlines:
             points = Vec3.list(convex_hull_2d(points)) if has_area(points) else points[:: len(points) - 1]
         self.blocks[key] = points
         return points
+
+
+def farthest(document):
+    """Returns the largest coordinate in the drawing's units. Without any that are known, they may be millimetres."""
+    return FARTHEST if units_of(document) == "m" else 1000 * FARTHEST
 
 
 def line_vertices(polyline):

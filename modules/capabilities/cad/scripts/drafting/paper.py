@@ -10,7 +10,6 @@ from matplotlib.colors import to_rgba
 from matplotlib.path import Path
 from matplotlib.transforms import Affine2D
 
-from .outlines import FARTHEST
 
 LINE, DOT, INK, AREA = range(4)
 POINTS_PER_MILLIMETRE = 72 / 25.4
@@ -24,8 +23,9 @@ BRIGHTNESS = (0.299, 0.587, 0.114)
 class Paper(Backend):
     """Stores marks: lines, dots, filled shapes such as letters, and areas, which are painted behind everything else."""
 
-    def __init__(self):
+    def __init__(self, farthest):
         super().__init__()
+        self.farthest = farthest
         self.marks = []
 
     def set_background(self, color):
@@ -35,7 +35,7 @@ class Paper(Backend):
         self.marks.clear()
 
     def add(self, kind, path, properties):
-        if len(path.vertices) and (numpy.abs(path.vertices) < FARTHEST).all():
+        if len(path.vertices) and (numpy.abs(path.vertices) <= self.farthest).all():
             self.marks.append((kind, properties.color, properties.lineweight, path))
 
     def draw_point(self, position, properties):

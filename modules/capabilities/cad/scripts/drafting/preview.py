@@ -12,7 +12,7 @@ from .draughtsman import Draughtsman
 from .entities import layer_of
 from .failure import CadFailure, finding
 from .fonts import FontCabinet
-from .outlines import Outlines
+from .outlines import Outlines, farthest
 from .paper import Paper, Picture
 
 LONG_SIDE = 2_400
@@ -92,7 +92,7 @@ def touches(bounds, region):
 
 def paint(document, pixel, entities, wanted_layers):
     cabinet = FontCabinet().install()
-    paper = Paper()
+    paper = Paper(farthest(document))
     findings = []
     shown = set(map(id, entities))
     for name in wanted_layers or ():
