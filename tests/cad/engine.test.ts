@@ -133,7 +133,7 @@ describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
     const target = { kind: 'local', origin: [121.47, 31.23], rotationDeg: 90, scale: 1 };
     const local = await run('draw', { ...CONVERSION, target });
     expect(local.result.drawing?.extents?.max[1]).toBeCloseTo(952.7, 0);
-    // The British datum is known to 2 m, while nobody knows a conversion to that of Beijing 1954.
+    // The British datum is known to 2 m, while nobody knows a conversion to that of Xian 1980.
     write(
       'london.geojson',
       JSON.stringify(
@@ -148,7 +148,7 @@ describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
       return result.warnings.find((warning) => warning.code === 'cad.datum')?.message;
     };
     expect(await datum('EPSG:27700', 'london.geojson')).toContain('up to 2 m');
-    expect(await datum('EPSG:2437')).toContain('up to a hundred metres');
+    expect(await datum('EPSG:2385')).toContain('up to a hundred metres');
     const distorted = await run('draw', { ...CONVERSION, target: { kind: 'epsg', code: 'EPSG:3857' }, dryRun: true });
     expect(distorted.result.warnings).toMatchObject([{ code: 'cad.distortion' }]);
   });
