@@ -79,7 +79,8 @@ test('drawings and maps are magnified with two fingers, and what one finger sele
   await touch(page, sheet, ACROSS);
   await panel.getByText('2 selected').waitFor();
   await panel.getByRole('button', { name: 'Attach current Canvas' }).tap();
-  await page.locator('.content-chip', { hasText: '2 entities' }).waitFor();
+  const selected = page.locator('.content-chip', { hasText: '2 entities' });
+  await selected.waitFor();
 
   const scene = {
     view: { mode: 'camera', center: [0, 0], zoom: 10 },
@@ -98,6 +99,7 @@ test('drawings and maps are magnified with two fingers, and what one finger sele
   await page.getByText('Which area?').waitFor();
   await page.reload();
   await page.getByTitle('Waiting for your response').waitFor();
+  await selected.waitFor();
   const map = page.locator('.map-canvas canvas');
   const scale = page.locator('.maplibregl-ctrl-scale');
   await scale.getByText('5 km').waitFor();
@@ -111,6 +113,11 @@ test('drawings and maps are magnified with two fingers, and what one finger sele
   await scale.getByText('3 km').waitFor();
   await page.locator('.map-tray').getByRole('button', { name: 'Submit' }).tap();
   await talk.settled();
+  server.play([{ text: 'Gone.' }]);
+  await page.getByRole('textbox', { name: 'Message', exact: true }).fill('Delete these lines');
+  await page.getByRole('button', { name: 'Send message' }).tap();
+  await page.getByText('Gone.').waitFor();
+  expect(JSON.stringify(server.requests.at(-1))).toContain('canvas_context_');
   const [answer] = toolDetails(talk).slice(-1) as { result: { context: { geometry: GeoRectangle } } }[];
   // 120 pixels, as they were before the map was magnified.
   const width = (120 * 360) / (512 * 2 ** 10);
