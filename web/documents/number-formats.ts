@@ -18,7 +18,7 @@ export interface CellFormat {
 }
 
 /** Date and time formats that files refer to only by number, as Excel writes them on a Chinese computer. */
-const KNOWN_FORMATS: Readonly<Record<string, string>> = {
+export const KNOWN_FORMATS: Readonly<Record<string, string>> = {
   14: 'yyyy/m/d',
   22: 'yyyy/m/d h:mm',
   27: 'yyyy"年"m"月"',

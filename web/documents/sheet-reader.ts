@@ -15,6 +15,8 @@ export interface SheetCell {
   readonly isRed?: boolean;
   /** The number before it was formatted. */
   readonly value?: number;
+  /** Office programs leave out decimals of such a number that don't fit into its column. */
+  readonly isRounded?: boolean;
   /** The formula hasn't been calculated yet, so the text is the formula itself. */
   readonly isFormula?: boolean;
 }
@@ -187,7 +189,9 @@ export class SheetReader {
     const number =
       type === 'd' ? dateNumber(value, this.parts.hasLateDates) : type === 'n' ? Number(value) : Number.NaN;
     if (Number.isNaN(number)) return written(unescapeXml(value));
-    return { column, text: format.write(number), kind: 'number', style, isRed: format.isRed(number), value: number };
+    const isRounded = format.code === 'General' && !Number.isInteger(number);
+    const text = format.write(number);
+    return { column, text, kind: 'number', style, isRed: format.isRed(number), value: number, isRounded };
   }
 
   /** Returns the last column with content, if it is near the end of the row. */

@@ -349,6 +349,7 @@ export class SheetView {
       if (isRed) element.style.color = '#c00000';
       if (cell.end && this.sheet?.hasGrid && !look.includes('background')) element.classList.add('hides-grid');
       element.dataset.kind = kind;
+      if (cell.isRounded) element.classList.add('is-rounded');
       if (this.matches.has(`${this.index}:${row}:${column}`)) element.classList.add('is-match');
       if (!text) return element;
       const words = document.createElement('span');
@@ -435,20 +436,30 @@ function range(first: number, last: number): number[] {
 }
 
 /**
- * Shows numbers that don't fit in smaller letters, or not at all, because a number that is cut off reads as a different
- * one. All are measured before any is changed, so that the page is laid out only once.
+ * Shows numbers that don't fit with fewer decimals, in smaller letters or not at all, because a number that is cut off
+ * reads as a different one. All are measured before any is changed, so that the page is laid out only once.
  */
 function fitNumbers(cells: HTMLElement): void {
   const numbers = [...cells.querySelectorAll<HTMLElement>('[data-kind="number"] > span')];
   const sizes = numbers.map(({ clientWidth, scrollWidth }) => clientWidth / scrollWidth);
   for (const [index, number] of numbers.entries()) {
     const size = sizes[index] ?? 1;
-    if (size >= SMALLEST_LETTERS && size < 1) number.style.fontSize = `${Math.floor(size * 100) / 100}em`;
-    else if (size < SMALLEST_LETTERS) {
-      number.title = number.textContent;
-      number.textContent = '#'.repeat(number.title.length);
-    }
+    if (size >= 1) continue;
+    const text = number.textContent;
+    const rounded = number.closest('.is-rounded') && roundedTo(text, Math.floor(size * text.length));
+    if (rounded || size < SMALLEST_LETTERS) {
+      number.title = text;
+      number.textContent = rounded || '#'.repeat(text.length);
+    } else number.style.fontSize = `${Math.floor(size * 100) / 100}em`;
   }
+}
+
+/** Leaves out decimals until a number has at most this many characters. Returns nothing if too little is left. */
+function roundedTo(number: string, length: number): string | undefined {
+  const [, sign = '', size = '', whole = ''] = /^(-?)((\d+)\.\d+)$/.exec(number) ?? [];
+  const places = Math.max(0, length - sign.length - whole.length - 1);
+  const digits = Math.round(Number(`${size}e${places}`));
+  return digits > 0 && sign.length + whole.length <= length ? sign + Number(`${digits}e-${places}`) : undefined;
 }
 
 function columnName(index: number): string {

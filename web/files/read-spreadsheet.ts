@@ -1,5 +1,5 @@
-import { type CellObject, read, type WorkSheet } from '@e965/xlsx';
-import { cellFormat } from '../documents/number-formats.ts';
+import { type CellObject, read, SSF, type WorkSheet } from '@e965/xlsx';
+import { cellFormat, KNOWN_FORMATS } from '../documents/number-formats.ts';
 import { type OfficeArchive, openArchive } from '../documents/office-archive.ts';
 import { WorkbookReader } from '../documents/workbook-reader.ts';
 import type { FileContent } from '../runtime/session-commands.ts';
@@ -54,6 +54,7 @@ async function newerSheet(archive: OfficeArchive): Promise<FirstSheet> {
 
 function olderSheet(content: string, encoding: FileContent['encoding']): FirstSheet {
   const type = encoding === 'base64' ? 'base64' : 'string';
+  for (const [id, code] of Object.entries(KNOWN_FORMATS)) SSF.load(code, Number(id));
   // Without the last option, texts that look like numbers or dates would be changed.
   const { SheetNames, Sheets, Workbook, bookType } = read(content, { type, dense: true, cellNF: true, raw: true });
   const name = SheetNames[0] ?? '';
@@ -65,7 +66,7 @@ function olderSheet(content: string, encoding: FileContent['encoding']): FirstSh
     if (bookType === 'ods' || bookType === 'fods') return written;
     if (typeof value !== 'number' && typeof value !== 'string') return written;
     if (type === 'e') return written;
-    // The library's name for the date as the system writes it.
+    // This is what the library calls the date as the system writes it.
     const known = code === 'm/d/yy' ? 'yyyy/m/d' : String(code ?? '');
     const format = formats.get(known) ?? cellFormat(known, hasLateDates);
     formats.set(known, format);
