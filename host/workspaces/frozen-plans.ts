@@ -10,7 +10,7 @@ import { workspaceCreationDigest, workspaceDiskPlan, workspaceMetadataPath } fro
 /**
  * The stored plan with which a conversation runs. It is created with the conversation and written only once: saving the
  * same plan again changes nothing, and a different plan is refused. The directory in a stored plan only says where the
- * conversation began. The plan belongs to the folder in which it lies, wherever people put that.
+ * conversation was at some time. The plan belongs to the folder in which it lies, wherever people put that.
  */
 
 type PlannedConversation = Pick<ConversationRecord, 'id' | 'plan'>;

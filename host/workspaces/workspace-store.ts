@@ -617,9 +617,14 @@ export class WorkspaceStore {
   }
 
   /** Makes the history name the folder in which its conversation is now, for example after people have renamed it. */
-  async followHistory(directory: string, conversation: Pick<ConversationRecord, 'history'>): Promise<void> {
+  async followHistory(
+    directory: string,
+    conversation: Pick<ConversationRecord, 'id' | 'plan' | 'history'>,
+  ): Promise<void> {
     const { sessionFile, namedDirectory } = this.inspectHistory(directory, conversation);
     if (!sessionFile || namedDirectory === null || realPath(namedDirectory) === realPath(directory)) return;
+    // This version doesn't need it, but after a way back to an earlier one, the conversation still opens.
+    await this.relocatePlan(directory, conversation, directory);
     await histories.renameDirectory(sessionFile, directory);
   }
 
