@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { parseCadCanvasPayload, parseCadCanvasSelection, parseCadCanvasTarget } from './canvas-cad.ts';
 import {
+  canOpenAt,
   citationCanvasTarget,
   documentCanvasFormat,
   parseDocumentCanvasPayload,
@@ -117,6 +118,18 @@ test.each([
   ['folder.d/pdf', undefined, undefined],
 ])('the format of %s with the type %s is %s', (path, mimeType, expected) => {
   expect(documentCanvasFormat(path, mimeType)).toBe(expected);
+});
+
+test.each([
+  ['pdf', { kind: 'page', number: 2 }, true],
+  ['pdf', { kind: 'locator', section: 'Data', quote: 'flow' }, false],
+  ['markdown', { kind: 'locator', section: 'Data' }, true],
+  ['markdown', { kind: 'search', query: 'flow' }, false],
+  ['docx', { kind: 'locator', quote: 'flow' }, true],
+  ['xlsx', { kind: 'sheet-cell', sheet: 'Flow', cell: 'A1' }, true],
+  ['xlsx', { kind: 'rows', start: 2 }, false],
+] as const)('whether a %s file can open at %o is known', (format, target, can) => {
+  expect(canOpenAt(format, target)).toBe(can);
 });
 
 test('a citation opens at the most precise place that the document canvas can show', () => {

@@ -54,6 +54,8 @@ export function documentCanvasFormat(path: string, mimeType?: string): DocumentC
   return FORMAT_BY_MIME_TYPE.get(type.trim().toLowerCase()) ?? FORMAT_BY_ENDING.get(ending.toLowerCase());
 }
 
+const MAXIMUM_QUOTE_LENGTH = 2_000;
+
 const payload = shape(
   { format: oneOf(DOCUMENT_FORMATS) },
   { path: text(1_000), mimeType: text(200), source: fileSource },
@@ -84,7 +86,7 @@ const targets = new Map<unknown, Reader<DocumentCanvasTarget>>([
     'locator',
     shape(
       { kind: oneOf(['locator']) },
-      { page: integer(1), section: text(500), nodeId: text(500), quote: text(2_000) },
+      { page: integer(1), section: text(500), nodeId: text(500), quote: text(MAXIMUM_QUOTE_LENGTH) },
     ),
   ],
 ]);
@@ -96,16 +98,39 @@ export function parseDocumentCanvasTarget(value: unknown): DocumentCanvasTarget 
   return target;
 }
 
+const PLACES: Readonly<Record<DocumentCanvasFormat, readonly string[]>> = {
+  markdown: ['heading'],
+  pdf: ['page'],
+  csv: ['rows'],
+  docx: ['heading', 'words', 'page'],
+  xlsx: ['sheet', 'words'],
+  pptx: ['slide', 'words', 'page', 'heading'],
+};
+
+/** Whether the canvas can look for such a place in documents of a format. */
+export function canOpenAt(format: DocumentCanvasFormat, target: DocumentCanvasTarget): boolean {
+  return PLACES[format].some((place) => placesOf(target).includes(place));
+}
+
+function placesOf(target: DocumentCanvasTarget): readonly unknown[] {
+  if (target.kind === 'search') return ['words'];
+  if (target.kind === 'sheet-cell') return ['sheet'];
+  if (target.kind !== 'locator') return [target.kind];
+  const { page, section, nodeId, quote } = target;
+  return [page && 'page', (section || nodeId) && 'heading', quote && 'words'];
+}
+
 function sheetCell(value: unknown): string | undefined {
   return matching(/^[A-Za-z]{1,3}[1-9]\d{0,6}$/, 32)(value)?.toUpperCase();
 }
 
-/** Returns the place at which a cited file opens to show its evidence. */
-export function citationCanvasTarget(locator: CitationLocator): DocumentCanvasTarget | undefined {
+/** Returns the place at which a cited file opens to show its evidence. The evidence may quote the words that stand there. */
+export function citationCanvasTarget(locator: CitationLocator, quote = ''): DocumentCanvasTarget | undefined {
   if (locator.kind === 'document') {
     const { page, section, nodeId } = locator;
     if (page !== undefined) return { kind: 'page', number: page };
-    return section || nodeId ? { kind: 'locator', ...present({ section, nodeId }) } : undefined;
+    const words = quote && quote.length <= MAXIMUM_QUOTE_LENGTH ? quote : undefined;
+    return section || nodeId ? { kind: 'locator', ...present({ section, nodeId, quote: words }) } : undefined;
   }
   if (locator.kind === 'table') {
     const { rowStart, rowEnd, columns, sheet, cell } = locator;

@@ -21,9 +21,11 @@ import {
   parseCadCanvasTarget,
 } from '../../contracts/canvas-cad.ts';
 import {
+  canOpenAt,
   DOCUMENT_CANVAS_ADAPTER_ID,
   documentCanvasFormat,
   GEO_CANVAS_ADAPTER_ID,
+  parseDocumentCanvasPayload,
   parseDocumentCanvasTarget,
   VIDEO_CANVAS_ADAPTER_ID,
 } from '../../contracts/canvas-document.ts';
@@ -107,9 +109,11 @@ export class CanvasService {
   /** Opens a file, a cited source or a drawing. Without a resource, it changes an earlier view. */
   async presentResource(session: PiRpcSession, input: JsonRecord): Promise<PresentedResource> {
     const { adapterId, resource = null } = input;
-    if (resource === null) return { canvas: await this.refocus(session, input) };
-    if (adapterId === CAD_CANVAS_ADAPTER_ID) return this.presentDrawing(session, input);
-    return { canvas: await this.presentDocument(session, input, resource) };
+    if (resource !== null && adapterId === CAD_CANVAS_ADAPTER_ID) return this.presentDrawing(session, input);
+    const canvas = await (resource === null
+      ? this.refocus(session, input)
+      : this.presentDocument(session, input, resource));
+    return { canvas, ...present({ notice: input.target === undefined ? undefined : ignoredTarget(canvas) }) };
   }
 
   private async presentDrawing(session: PiRpcSession, input: JsonRecord): Promise<PresentedResource> {
@@ -323,6 +327,14 @@ export class CanvasService {
     if (!digest || resource?.scope !== 'session-file') return false;
     return (await this.digestOf(session, resource.path)) === digest;
   }
+}
+
+/** Says if a document can't open where it should. */
+function ignoredTarget({ payload, target }: CanvasPresentation): string | undefined {
+  const format = parseDocumentCanvasPayload(payload)?.format;
+  const place = parseDocumentCanvasTarget(target);
+  if (!format || !place || canOpenAt(format, place)) return undefined;
+  return `The target was ignored, because ${format} files can't open at such a place.`;
 }
 
 /** Reduces a cited source to what the canvas needs. */

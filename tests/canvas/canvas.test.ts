@@ -48,6 +48,8 @@ test('an agent shows a report and reads what the user attached from it, but only
   const [changed, focused] = await useCanvas(talk, file('report.md'), { viewId, target });
   expect(changed?.revision).toBeGreaterThan(Date.now() - 60_000);
   expect(focused).toMatchObject({ operation: 'focus', revision: changed?.revision, payload: changed?.payload, target });
+  const [unmoved] = await useTools(server, talk, [['canvas_present', { viewId, target }]]);
+  expect(unmoved?.content[0].text).toContain("markdown files can't open at such a place");
 
   const attach = (revision = focused?.revision) =>
     call(host, 'POST', `${talk.path}/canvas-contexts`, { viewId, revision, selection: { text: 'Speed' } });

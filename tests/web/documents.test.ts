@@ -13,7 +13,7 @@ import { newPage } from '../support/browser.ts';
 import { openConversation, type Talk } from '../support/conversations.ts';
 import type { TestHost } from '../support/host.ts';
 import { startScriptedHost } from '../support/scripted-host.ts';
-import { enable, toolDetails, using } from '../support/tool-use.ts';
+import { enable, toolDetails, useTools, using } from '../support/tool-use.ts';
 
 /** Documents of a workspace on the canvas, in a browser with a real host. */
 
@@ -547,6 +547,60 @@ test('headings and lists of Word files have the numbers that Word gives them', a
   await items.first().waitFor();
   const numbers = await items.evaluateAll((all) => all.map((one) => getComputedStyle(one, '::before').content));
   expect(numbers.map((number) => number.slice(1, -1).trim())).toEqual(cases.map(([, number]) => number));
+});
+
+test('a citation of a Word file opens at its words or at its heading, not in the table of contents', async () => {
+  const word = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
+  const paragraph = (text: string, style = '') =>
+    `<w:p><w:pPr><w:pStyle w:val="${style}"/></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`;
+  const chapter = (name: string, clause: string) =>
+    paragraph(name, 'Chapter') + paragraph('General', 'Part') + paragraph(clause) + paragraph('More').repeat(60);
+  const contents = ['1 Zebras 1', '1.1 General', '2 Signals 3', '2.1 General'].map((line) => paragraph(line)).join('');
+  const text =
+    contents + chapter('Zebras', 'Zebras need light.') + chapter('Signals', 'Nobody waits longer than 60 s.');
+  const level = (index: number, number: string, style: string) =>
+    `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:pStyle w:val="${style}"/><w:lvlText w:val="${number}"/></w:lvl>`;
+  const style = (id: string, index: number) =>
+    `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${id}"/><w:pPr><w:numPr><w:ilvl w:val="${index}"/><w:numId w:val="1"/></w:numPr><w:outlineLvl w:val="${index}"/></w:pPr></w:style>`;
+  writeOfficeFile(
+    'guide.docx',
+    {
+      'word/document.xml': `<w:document ${word}><w:body>${text}</w:body></w:document>`,
+      'word/numbering.xml': `<w:numbering ${word}><w:abstractNum w:abstractNumId="0">${level(0, '%1', 'Chapter')}${level(1, '%1.%2', 'Part')}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+      'word/styles.xml': `<w:styles ${word}>${style('Chapter', 0)}${style('Part', 1)}</w:styles>`,
+    },
+    ['numbering.xml', 'styles.xml'],
+  );
+  const clause = { path: 'guide.docx', contentKind: 'summary', locator: { kind: 'document', section: '2.1 General' } };
+  const sources = ['Waits are short.', 'Nobody waits longer than 60 s.'].map((text) => ({ ...clause, text }));
+  const [, cited] = await useTools(model, talk, [
+    enable('com.orbanquel.citation'),
+    ['brelk_resolve_citation', { sources }],
+  ]);
+  const citations = cited?.details.citations as CitationEnvelope | undefined;
+  const report = citations?.evidence.map(({ evidenceId }) => `See[[cite:${evidenceId}]]`).join('\n\n');
+  writeFileSync(join(talk.directory, 'answer.md'), report ?? '');
+
+  const { page } = await openPage();
+  const marked = () =>
+    page
+      .locator('.canvas-panel:not([hidden]) iframe')
+      .contentFrame()
+      .locator('main')
+      .evaluate(({ ownerDocument: { defaultView } }) => {
+        const [range] = defaultView?.CSS.highlights.get('current') ?? [];
+        const paragraph = (range as Range | undefined)?.startContainer.parentElement?.closest('section, p');
+        return `${range} ${paragraph?.closest('section')?.textContent.includes('1.1 General')}`;
+      });
+  for (const [index, words] of ['General', 'Nobody waits longer than 60 s.'].entries()) {
+    const answer = await openFile(page, 'answer.md');
+    await answer.locator('.citation-marker').nth(index).click();
+    await page
+      .getByRole('dialog')
+      .getByRole('button', { name: /canvas/i })
+      .click();
+    await expect.poll(marked, { timeout: 10_000 }).toBe(`${words} false`);
+  }
 });
 
 test('the columns of Word files keep all of their text on the page at every scale', async () => {

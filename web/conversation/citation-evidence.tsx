@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { citationCanvasTarget } from '../../contracts/canvas-document.ts';
+import { canOpenAt, citationCanvasTarget } from '../../contracts/canvas-document.ts';
 import type { CitationDetail, CitationLocator, CitationPreview, SourceVersion } from '../../contracts/citation.ts';
 import { citationContentLabel, citationLocatorText } from '../../contracts/citation-compiler.ts';
 import { failureText } from '../i18n/failure-text.ts';
@@ -152,11 +152,13 @@ function SourceActions({
   if (content.kind !== 'file') return null;
 
   const { locator } = evidence;
-  const canvasTarget = citationCanvasTarget(locator);
+  const format = documentFormatOf(content.path, content.mimeType);
+  const place = citationCanvasTarget(locator, evidence.text);
+  const canvasTarget = format && place && canOpenAt(format, place) ? place : undefined;
   const query = new URLSearchParams({ sha256: content.sha256, download: '1' });
   return (
     <>
-      {documentFormatOf(content.path, content.mimeType) && (
+      {format && (
         <Button
           variant="outline"
           onClick={() => {

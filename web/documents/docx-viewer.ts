@@ -12,6 +12,7 @@ import type { Piece } from './word-model.ts';
 import { WordNumbers } from './word-numbers.ts';
 import { assemblePages, growColumns } from './word-pages.ts';
 import { repairWordPages } from './word-repairs.ts';
+import { findSection } from './word-search.ts';
 import { layOut } from './word-sections.ts';
 import { repairWordXml } from './word-source.ts';
 import { applyWordStyles, narrowestText, readContextualSpacing } from './word-styles.ts';
@@ -143,7 +144,16 @@ export async function openDocx(
     onScale: () => growColumns(pages),
     largestFit: 1.25,
   });
-  return { format: 'docx', ...view.handle(), goToPage: (page) => view.goTo(page) };
+  return {
+    format: 'docx',
+    ...view.handle(),
+    goToPage: (page) => view.goTo(page),
+    goToSection(section) {
+      const heading = findSection(main, section);
+      if (heading) view.show([heading]);
+      return heading !== undefined;
+    },
+  };
 }
 
 async function parse(bytes: Uint8Array<ArrayBuffer>) {

@@ -12,6 +12,9 @@ import type { OfficePosition, OfficeViewerHandle } from './office-viewer.ts';
 import { ReaderFileButtons, ReaderFrame, type ReaderProps, SourceLabel } from './reader-parts.tsx';
 import { useOfficeViewer } from './use-office-viewer.ts';
 
+/** Shorter parts of a quotation could be anywhere. */
+const SHORTEST_QUOTE = 8;
+
 /** Shows Word, Excel and PowerPoint files as they look in Office. They can be read but not changed. */
 export function OfficeReader({
   view,
@@ -43,7 +46,7 @@ export function OfficeReader({
 
   async function act(work: (open: OfficeViewerHandle) => unknown, otherwise = t('office.error.action')): Promise<void> {
     try {
-      if (viewer) await work(viewer);
+      if (viewer && (await work(viewer)) === false) setNotice(otherwise);
     } catch (cause) {
       setNotice(failureText(cause, '') || otherwise);
     }
@@ -60,13 +63,29 @@ export function OfficeReader({
     void act((open) => find(open, query.trim()));
   }
 
+  /** Returns whether the document has a section with one of these headings, or else one of these passages. */
+  async function lookUp(open: OfficeViewerHandle, passages: readonly string[]): Promise<boolean> {
+    for (const passage of passages) {
+      const isSection = open.goToSection?.(passage) ?? false;
+      const count = isSection ? 0 : await open.findText(passage);
+      if (!isSection && count === 0) continue;
+      setQuery(isSection ? '' : passage);
+      setMatches(isSection ? undefined : count);
+      return true;
+    }
+    return false;
+  }
+
   const follow = useEffectEvent((open: OfficeViewerHandle, target: DocumentCanvasTarget) => {
-    const way = wayTo(target, open);
-    setNotice(way ? '' : t('document.locationUnavailable'));
+    setNotice('');
     if (target.kind === 'search') {
       setQuery(target.query);
       void act(() => find(open, target.query));
-    } else if (way) void act(way, t('document.locationUnavailable'));
+      return;
+    }
+    const place = target.kind === 'locator' && target.page ? ({ kind: 'page', number: target.page } as const) : target;
+    const work = () => (place.kind === 'locator' ? lookUp(open, passagesOf(place)) : goTo(place, open));
+    void act(work, t('document.locationUnavailable'));
   });
   const followed = useRef('');
   const request = JSON.stringify([navigationId, view.revision, canvasTarget]);
@@ -233,32 +252,37 @@ export function OfficeReader({
   );
 }
 
-/** Returns how the viewer goes to a target, or nothing if its format has no such place. */
-function wayTo(target: DocumentCanvasTarget, open: OfficeViewerHandle): (() => unknown) | undefined {
-  const { goToPage, goToSlide, goToSheet, scrollToCell } = open;
+/** Returns what to look for in a document that has no fixed pages: the quoted words, then the heading. */
+function passagesOf({ quote = '', section = '', nodeId = '' }: Extract<DocumentCanvasTarget, { kind: 'locator' }>) {
+  // Only parts of a quotation may stand together in the document.
+  const parts = quote.split(/\n|…+|\.{3,}/).filter((part) => part.trim().length >= SHORTEST_QUOTE);
+  return [quote, ...parts, section, nodeId].filter((passage) => passage.trim() !== '');
+}
+
+/** Goes to a target. Returns false if documents of this format have no such place. */
+async function goTo(
+  target: DocumentCanvasTarget,
+  { goToPage, goToSlide, goToSheet, scrollToCell }: OfficeViewerHandle,
+): Promise<boolean> {
   switch (target.kind) {
-    case 'page':
-      return goToPage && (() => goToPage(target.number));
-    case 'slide':
-      return goToSlide && (() => goToSlide(target.number));
-    case 'sheet':
-      return goToSheet && (() => goToSheet(target.name));
-    case 'sheet-cell':
-      return (
-        goToSheet &&
-        (async () => {
-          await goToSheet(target.sheet);
-          await scrollToCell?.(target.cell);
-        })
-      );
-    case 'search':
-      return () => undefined;
-    case 'locator': {
-      const { page } = target;
-      return page && goToPage ? () => goToPage(page) : undefined;
+    case 'page': {
+      // Slides are also cited by page.
+      const go = goToPage ?? goToSlide;
+      go?.(target.number);
+      return go !== undefined;
     }
-    case 'rows':
-      return undefined;
+    case 'slide':
+      goToSlide?.(target.number);
+      return goToSlide !== undefined;
+    case 'sheet':
+      await goToSheet?.(target.name);
+      return goToSheet !== undefined;
+    case 'sheet-cell':
+      await goToSheet?.(target.sheet);
+      await scrollToCell?.(target.cell);
+      return goToSheet !== undefined;
+    default:
+      return false;
   }
 }
 

@@ -12,6 +12,8 @@ export interface OfficeViewerHandle {
   fitPage(): void;
   /** Pages and slides count from 1. */
   goToPage?(page: number): void;
+  /** Marks the heading of a section, and returns whether there is one. */
+  goToSection?(section: string): boolean;
   goToSlide?(slide: number): void;
   goToSheet?(name: string): void | Promise<void>;
   /** Takes a reference such as "B7" on the current sheet. */

@@ -147,9 +147,14 @@ export class PaperView {
 
   private async find(query: string): Promise<number> {
     const ranges = findInBlocks(await this.options.blocks(), query);
+    this.show(ranges);
+    return ranges.length;
+  }
+
+  /** Marks these stretches of text, and scrolls to the first one. */
+  show(ranges: readonly Range[]): void {
     this.mark(ranges);
     this.step(0);
-    return ranges.length;
   }
 
   private mark(ranges: readonly Range[]): void {

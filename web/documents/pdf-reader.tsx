@@ -13,13 +13,14 @@ const LARGEST_SCALE = 4;
 export default function PdfReader({
   url,
   title,
-  page = 1,
+  page,
   navigationId = 0,
   position,
   onPosition,
 }: {
   url: string;
   title: string;
+  /** Where to open. Without it, the reader stays where it is. */
   page?: number;
   navigationId?: number;
   position?: DocumentPosition;
@@ -37,8 +38,8 @@ export default function PdfReader({
     onPosition?.({ ...place, navigationId }),
   );
   const start = useEffectEvent(() => {
-    const known = position?.navigationId === navigationId ? position : undefined;
-    return { page: known?.pdfPage ?? page, scale: known?.pdfScale ?? 'page-width' };
+    const known = page === undefined || position?.navigationId === navigationId ? position : undefined;
+    return { page: known?.pdfPage ?? page ?? 1, scale: known?.pdfScale ?? 'page-width' };
   });
 
   useEffect(() => {
@@ -60,7 +61,9 @@ export default function PdfReader({
     };
   }, [url]);
 
-  useEffect(() => view.current?.goTo(page), [page, navigationId]);
+  useEffect(() => {
+    if (page !== undefined) view.current?.goTo(page);
+  }, [page, navigationId]);
 
   const goTo = (wanted: number) => {
     if (Number.isFinite(wanted)) view.current?.goTo(clampPage(wanted, count));

@@ -170,7 +170,7 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
           key={content.readAt}
           url={documentResourceUrl(view)}
           title={view.title}
-          page={(locator?.kind === 'document' && locator.page) || 1}
+          page={locator?.kind === 'document' ? locator.page : undefined}
           navigationId={navigationId}
           position={positions.get(id)}
           onPosition={(position) => positions.set(id, position)}

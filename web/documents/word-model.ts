@@ -15,6 +15,7 @@ export interface Piece {
   pageBreakBefore?: boolean;
   readonly keepNext?: boolean;
   readonly keepLines?: boolean;
+  readonly outlineLevel?: number;
   readonly break?: string;
   readonly text?: string;
   /** The font of a symbol. */
@@ -37,6 +38,7 @@ export interface Tabulator {
 
 export interface Style {
   readonly id: string;
+  readonly name?: string;
   readonly target: string;
   readonly isDefault?: boolean;
   readonly basedOn?: string;
@@ -47,6 +49,7 @@ export interface Style {
     readonly numbering?: { readonly id?: string; readonly level?: number };
     readonly keepNext?: boolean;
     readonly keepLines?: boolean;
+    readonly outlineLevel?: number;
     pageBreakBefore?: boolean;
   };
 }
@@ -103,3 +106,5 @@ export const ENDNOTE = 'endnote-mark';
 export const HEADER_ROW = 'header-row';
 export const KEPT_WITH_NEXT = 'kept-with-next';
 export const KEPT_TOGETHER = 'kept-together';
+/** A class for finding sections. */
+export const HEADING = 'is-heading';

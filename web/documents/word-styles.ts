@@ -3,6 +3,7 @@ import {
   ENDNOTE,
   FOOTNOTE,
   HEADER_ROW,
+  HEADING,
   KEPT_TOGETHER,
   KEPT_WITH_NEXT,
   type Piece,
@@ -44,6 +45,9 @@ export function applyWordStyles(root: Piece, styles: readonly Style[], textWidth
       passEmptyMiddle(piece);
       if (piece.keepNext ?? paragraphSetting(byId, piece.styleName, 'keepNext')) mark(piece, KEPT_WITH_NEXT);
       if (piece.keepLines ?? paragraphSetting(byId, piece.styleName, 'keepLines')) mark(piece, KEPT_TOGETHER);
+      const isHeading = /^heading \d/i.test(byId.get(piece.styleName ?? '')?.name ?? '');
+      const outline = piece.outlineLevel ?? paragraphSetting(byId, piece.styleName, 'outlineLevel');
+      if (isHeading || (outline !== undefined && outline < 9)) mark(piece, HEADING);
     }
     if (piece.type === 'table') markCells(piece);
     for (const [type, name] of NOTES) {

@@ -19,6 +19,38 @@ export function slugHeadings<Heading extends { readonly text: string }>(
   });
 }
 
+const NUMBER =
+  /^(?:chapter|section|clause|article|part|annex|appendix|第|附录)?((?:[a-z]?[\d.]*[a-z]?|[ivxlc]+|[一二三四五六七八九十百]+))[章节条款篇]?$/;
+
+/**
+ * Returns how well a heading fits the section that somebody names: 2 if it also has the same number, 1 if only the
+ * titles are the same, 0 if they aren't. Either may be without a number, and a section may be named by nothing else.
+ */
+export function headingFit({ text, number = '' }: { text: string; number?: string }, section: string): number {
+  const [wanted, title, written] = [section, text, number].map(lettersAndDigits) as [string, string, string];
+  const whole = written + title;
+  if (!wanted || !title) return 0;
+  if (wanted === whole) return 2;
+  if (wanted.endsWith(title)) {
+    const own = NUMBER.exec(wanted.slice(0, -title.length))?.[1];
+    if (own !== undefined) return own === NUMBER.exec(written)?.[1] ? 2 : 1;
+  }
+  if (whole.endsWith(wanted) && NUMBER.test(whole.slice(0, -wanted.length))) return 1;
+  const own = NUMBER.exec(wanted)?.[1];
+  if (!own) return 0;
+  const begins = whole.startsWith(own) && !/^\.?\d/.test(whole.slice(own.length));
+  return /\d/.test(own) && begins ? 2 : 0;
+}
+
+/** Leaves out spaces and punctuation, which people write differently, except within numbers such as 4.2. */
+function lettersAndDigits(text: string): string {
+  const kept = text
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}.]+/gu, '');
+  return kept.replace(/\.(?!\d)|(?<!\d)\./g, '');
+}
+
 /** Returns the heading that a citation points to, if there is exactly one. */
 export function headingIdForTarget(
   headings: readonly { readonly id: string; readonly text: string }[],
@@ -28,6 +60,8 @@ export function headingIdForTarget(
   const nodeId = locator.nodeId?.replace(/^#/, '');
   if (nodeId && headings.some(({ id }) => id === nodeId)) return nodeId;
   const section = locator.section?.trim();
-  const matches = section ? headings.filter(({ text }) => text.trim() === section) : [];
-  return matches.length === 1 ? matches[0]?.id : undefined;
+  if (!section) return undefined;
+  const same = headings.filter(({ text }) => text.trim() === section);
+  const [first, second] = same.length > 0 ? same : headings.filter((heading) => headingFit(heading, section) > 0);
+  return second ? undefined : first?.id;
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { shortModelLabel } from './conversation-labels.ts';
 import { documentFormatOf, joinWorkspacePath, parentPathOf } from './documents.ts';
 import { shownFileName } from './files.ts';
-import { headingIdForTarget, slugHeadings } from './headings.ts';
+import { headingFit, headingIdForTarget, slugHeadings } from './headings.ts';
 
 test.each([
   ['REPORT.MD', undefined, 'markdown'],
@@ -40,6 +40,24 @@ test('a citation finds its heading by id, or by a section title that is unique',
   expect(found({ nodeId: '#data-2' })).toBe('data-2');
   expect(found({ section: ' 结论 与 建议' })).toBe('结论-与-建议');
   expect(headingIdForTarget([...headings, ...headings], { kind: 'document', section: 'Data' })).toBeUndefined();
+});
+
+test.each([
+  ['4.2 Refuges', '4.2', 'Refuges', 2],
+  ['4.2 Refuges', '3.1', 'Refuges', 1],
+  ['Section 4.2: Refuges', '', '4.2. REFUGES', 2],
+  ['refuges', '', '4.2 Refuges', 1],
+  ['第4章 一般规定', '第4章', '一般规定', 2],
+  ['Clause 4.2', '4.2', 'Refuges', 2],
+  ['4.2', '', '4.2 Refuges', 2],
+  ['4.2', '', '4.2.1 Widths', 0],
+  ['4.2', '4.21', 'Widths', 0],
+  // The line of a table of contents also has the page.
+  ['4.2 Refuges', '', '4.2 Refuges 12', 0],
+  ['Refuges', '', 'Wide refuges', 0],
+  ['Refuges', '', '', 0],
+])('the section "%s" fits the heading "%s %s" with %i', (section, number, text, fit) => {
+  expect(headingFit({ text, number }, section)).toBe(fit);
 });
 
 test('a short model name has no provider, vendor or date', () => {
