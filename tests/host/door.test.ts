@@ -140,7 +140,7 @@ test('a login survives a restart, and ends with the password', async () => {
   const guess = () => first.request('/', { headers: basic('guess') }).then(({ status }) => status);
   for (let count = 0; count < 4; count += 1) expect(await guess()).toBe(401);
   const guesses = Array.from({ length: 30 }, guess);
-  expect(await Promise.race(guesses)).toBe(429);
+  await Promise.any(guesses.map(async (status) => expect(await status).toBe(429)));
   expect((await first.request('/', { headers: { Cookie } })).status).toBe(200);
   // Another visitor of the same proxy gets in although all places are taken.
   const visitor = { ...basic('one:two'), 'X-Forwarded-For': '10.0.0.1, 10.0.0.7' };

@@ -12,21 +12,36 @@ const socketUrl = `${location.protocol === 'https:' ? 'wss:' : 'ws:'}//${locatio
 const transport = new WebSocketTransport(() => new WebSocket(socketUrl));
 
 let clearing: Promise<void> | undefined;
+/** False while the browser is asking for the login, and after the user has declined. */
+let mayRepeat = true;
 let isConnected = false;
 transport.subscribe(({ kind }) => {
   if (kind === 'message') return;
-  if (isConnected) clearing = undefined;
-  // The host answers again, but not to the socket: perhaps its login has changed.
-  else if (kind === 'disconnected') removeForeignFiles().catch(() => {});
+  const wasConnected = isConnected;
   isConnected = kind === 'connected';
+  if (isConnected) {
+    mayRepeat = true;
+    return;
+  }
+  // From now on another host may answer, perhaps with another login.
+  if (mayRepeat) clearing = undefined;
+  if (!wasConnected) removeForeignFiles().catch(() => {});
 });
 
 /** Removes what other programs have left in this browser, once for each host that answers this page. */
 export function removeForeignFiles(): Promise<void> {
-  clearing ??= clearForeignFiles().catch((cause) => {
-    clearing = undefined;
-    throw cause;
-  });
+  if (clearing) return clearing;
+  mayRepeat = false;
+  clearing = clearForeignFiles().then(
+    ({ isRefused }) => {
+      mayRepeat = !isRefused;
+    },
+    (cause) => {
+      mayRepeat = true;
+      clearing = undefined;
+      throw cause;
+    },
+  );
   return clearing;
 }
 
