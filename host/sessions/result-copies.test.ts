@@ -68,12 +68,13 @@ test('a drawing comes back with the revisions added elsewhere, and never replace
   put('b/cad/cad_taken/r1.dxf', 'mine');
   put('b/site.dxf', 'mine');
   const history = `"cad:cad_new" "cad:cad_taken@r1" "${ofFile}"`;
-  await carry(history);
+  expect(await carry(history)).toEqual(['Site', 'Site']);
   expect(readdirSync(join(root, 'b/.brelk/cad-drawings'))).toEqual(['cad_new']);
   expect([read('b/cad/cad_new/r1.dxf'), read('b/cad/cad_taken/r1.dxf')]).toEqual(['one', 'mine']);
 
   rmSync(join(root, 'b/site.dxf'));
-  await carry(history);
+  // The other drawing's own place is still taken.
+  expect(await carry(history)).toEqual(['Site']);
   expect(readdirSync(join(root, 'b/.brelk/cad-drawings')).sort()).toEqual([ofFile, 'cad_new'].sort());
 
   draw('b', 'cad_new', ['one', 'two']);
@@ -82,7 +83,7 @@ test('a drawing comes back with the revisions added elsewhere, and never replace
   expect(read('a/cad/cad_new/r2.dxf')).toBe('two');
   // Both drawings have been continued, so each workspace keeps its own.
   draw('b', 'cad_new', ['one', 'else', 'three']);
-  await carry(history, 'b', 'a');
+  expect(await carry('"cad_new"', 'b', 'a')).toEqual(['Site']);
   expect([read('a/cad/cad_new/r2.dxf'), existsSync(join(root, 'a/cad/cad_new/r3.dxf'))]).toEqual(['two', false]);
 });
 

@@ -29,11 +29,17 @@ export interface ResultKind {
   /** Contains folders of the same names with the files that users see. */
   files?: string;
   /**
-   * Returns the manifest for another workspace, which may already have the result. Returns nothing if the result
-   * shouldn't be copied.
+   * Returns the manifest for another workspace, which may already have the result. Returns nothing if there is nothing to
+   * copy, and `STAYS` if something else has the result's place.
    */
-  adapt?(manifest: JsonRecord, existing: JsonRecord | undefined, directory: string): Promise<object | undefined>;
+  adapt?(
+    manifest: JsonRecord,
+    existing: JsonRecord | undefined,
+    directory: string,
+  ): Promise<object | undefined | typeof STAYS>;
 }
+
+export const STAYS = 'stays';
 
 const MANIFEST = 'manifest.json';
 const NAME = /[A-Za-z0-9][\w.-]*/g;
@@ -41,16 +47,20 @@ const MAXIMUM_NAME_LENGTH = 200;
 /** A link leads out of the workspace, and no tool reads a damaged manifest. Results with either aren't copied. */
 const UNUSABLE = new Set<string | undefined>(['workspace_identity_conflict', 'metadata_corrupt']);
 
-/** Copies the results that the history mentions. If this is interrupted, it can be repeated. */
+/**
+ * Copies the results that the history mentions. If this is interrupted, it can be repeated. Returns the titles of those
+ * that stay where they are, because something else has their place.
+ */
 export async function copyResults(
   kinds: readonly ResultKind[],
   sourceDirectory: string,
   targetDirectory: string,
   historyFile: string,
-): Promise<void> {
+): Promise<string[]> {
   const results = kinds.flatMap((kind) => resultNames(sourceDirectory, kind).map((name) => ({ kind, name })));
   const names = new Set(results.map(({ name }) => name));
-  if (names.size === 0) return;
+  if (names.size === 0) return [];
+  const stayed: string[] = [];
   const wanted = await namesIn(createReadStream(historyFile, 'utf8'), names);
   const staging = createStagingFolder(targetDirectory);
   try {
@@ -59,13 +69,14 @@ export async function copyResults(
     for (const wantedName of wanted) {
       for (const { kind, name } of results) {
         if (name !== wantedName) continue;
-        const manifest = await copyResult(kind, name, { sourceDirectory, targetDirectory, staging });
+        const manifest = await copyResult(kind, name, { sourceDirectory, targetDirectory, staging, stayed });
         for (const other of await namesIn([JSON.stringify(manifest ?? {})], names)) wanted.add(other);
       }
     }
   } finally {
     await removeWhenFree(staging);
   }
+  return stayed;
 }
 
 /** Returns the folders in a workspace with the result files that users see. */
@@ -77,6 +88,7 @@ interface Journey {
   sourceDirectory: string;
   targetDirectory: string;
   staging: string;
+  stayed: string[];
 }
 
 /** Copies a result and returns its manifest, or returns nothing if the result has to stay. */
@@ -94,12 +106,17 @@ async function copyResult(
     );
     const unchanged = existing ? undefined : manifest;
     const adapted = adapt && manifest ? await adapt(manifest, existing, targetDirectory) : unchanged;
+    const stay = () => {
+      journey.stayed.push(typeof manifest?.title === 'string' ? manifest.title : name);
+      return undefined;
+    };
+    if (adapted === STAYS) return stay();
     if (!adapted) return undefined;
     const shown = files === undefined ? [] : filesIn(sourceDirectory, `${files}/${name}`);
     const missing = shown.filter((path) => !existsSync(workspaceMetadataPath(targetDirectory, path)));
     for (const path of shown) {
       // A file that belongs to something else is never replaced.
-      if (!missing.includes(path) && !(await isSameFile(path, journey))) return undefined;
+      if (!missing.includes(path) && !(await isSameFile(path, journey))) return stay();
     }
     const hidden = filesIn(sourceDirectory, record).filter((path) => !basename(path).startsWith(MANIFEST));
     for (const path of [...missing, ...hidden]) await copyWhole(path, journey);

@@ -312,12 +312,13 @@ export class WorkspaceHost {
     }
     const { transfer } = this.collaborators;
     const moved = await transfer.move(conversationId, { target, stopCurrent: stopCurrent === true });
-    const { directory, manifest, conversation, standalone } = moved;
+    const { directory, manifest, conversation, standalone, stayed } = moved;
     return {
       workspace: { id: manifest.id, path: directory, revision: manifest.revision },
       conversation,
       runtime: null,
       standalone,
+      stayed,
     };
   }
 

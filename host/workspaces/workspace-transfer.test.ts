@@ -63,7 +63,7 @@ const transferOf = (store: WorkspaceStore = data.store) =>
     conversationAttachmentIds: () => [],
     copySessionAttachments: () => {},
     transferCitations,
-    copyResults: async () => {},
+    copyResults: async () => [],
     bringOwnFiles: (from, to) => bringOwnFiles([], from, to),
   });
 const refusal = (code: string, message = '') =>
@@ -141,7 +141,7 @@ async function killedHost(operation: string, method: string, call: number, momen
         withWorkspaceStopped: (directory, _, execute) => gate.serialize(directory, execute),
       },
       conversationAttachmentIds: () => [], copySessionAttachments() {}, transferCitations: async () => {},
-      copyResults: async () => {}, bringOwnFiles: async () => async () => {},
+      copyResults: async () => [], bringOwnFiles: async () => async () => {},
     });
     await ${operation};
     say('survived');`,

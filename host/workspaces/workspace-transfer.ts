@@ -52,15 +52,21 @@ export interface WorkspaceTransferOptions {
    * originals.
    */
   bringOwnFiles(storage: string, workspace: string): Promise<() => Promise<void>>;
-  /** Copies what tools have made for the conversation with this history. The source keeps its own. */
-  copyResults(sourceDirectory: string, targetDirectory: string, historyFile: string): Promise<void>;
+  /**
+   * Copies what tools have made for the conversation with this history. The source keeps its own. Returns the titles of
+   * what can't be copied, because something else has its place.
+   */
+  copyResults(sourceDirectory: string, targetDirectory: string, historyFile: string): Promise<string[]>;
 }
 
 export interface LocatedConversation extends ConversationTarget {
   kind: 'workspace' | 'standalone';
 }
 
-export type MovedConversation = LocatedConversation & { standalone: boolean };
+export type MovedConversation = LocatedConversation & {
+  standalone: boolean /** The titles of results that stayed. */;
+  stayed: string[];
+};
 
 const REFUSALS = ['EROFS', 'EACCES', 'EPERM'];
 
@@ -155,19 +161,21 @@ export class WorkspaceTransfer {
     }
     this.options.assertWorkspaceReady(source.manifest.id);
     const target = await this.target(wanted, source);
-    if (target.manifest.id === source.manifest.id) return { ...source, standalone: source.kind === 'standalone' };
+    if (target.manifest.id === source.manifest.id)
+      return { ...source, standalone: source.kind === 'standalone', stayed: [] };
 
     const sides = [source, target].map(({ directory, manifest }) => ({ directory, workspaceId: manifest.id }));
     for (const { directory } of sides) assertChangeable(directory, conversationId);
     // Otherwise one workspace would already be stopped when the other one refuses.
     if (!stopCurrent) await runtime.requireIdleIn(sides.map(({ directory }) => directory));
+    const stayed: string[] = [];
     try {
       await whileHeld(
         gate,
         sides,
         (directory, work) => runtime.withWorkspaceStopped(directory, stopCurrent, work),
         (leases) =>
-          this.commit(source, target, leases).finally(() => {
+          this.commit(source, target, leases, stayed).finally(() => {
             this.moving = undefined;
           }),
       );
@@ -180,7 +188,7 @@ export class WorkspaceTransfer {
     }
     const { directory, manifest } = this.options.store.readWorkspace(target.manifest.id);
     const conversation = manifest.conversations.find(({ id }) => id === conversationId) ?? target.conversation;
-    return { directory, manifest, conversation, kind: target.kind, standalone: target.kind === 'standalone' };
+    return { directory, manifest, conversation, kind: target.kind, standalone: target.kind === 'standalone', stayed };
   }
 
   private locate(conversationId: string): LocatedConversation {
@@ -216,6 +224,7 @@ export class WorkspaceTransfer {
     { manifest: { id: sourceId }, conversation: { id }, kind }: LocatedConversation,
     { manifest: { id: targetId } }: LocatedConversation,
     leases: readonly WorkspaceRuntimeLease[],
+    stayed: string[],
   ): Promise<void> {
     const { store, assertWorkspaceReady } = this.options;
     const source = store.findConversation(id);
@@ -235,7 +244,7 @@ export class WorkspaceTransfer {
       kind === 'standalone' ? await this.options.bringOwnFiles(source.directory, target.directory) : undefined;
     const file = transferJournal(store.userDataDirectory, id);
     this.moving = id;
-    const intent = await this.prepare(source, target, leases, (prepared) => writeJsonAtomic(file, prepared));
+    const intent = await this.prepare(source, target, leases, stayed, (prepared) => writeJsonAtomic(file, prepared));
     await this.changing(() => this.changeManifests(intent));
     await clearJournal(file, leases);
     // The move is complete, even if some of the originals are left.
@@ -266,6 +275,7 @@ export class WorkspaceTransfer {
     source: ConversationTarget,
     target: WorkspaceView,
     leases: readonly WorkspaceRuntimeLease[],
+    stayed: string[],
     save: (intent: TransferIntent) => void,
   ): Promise<TransferIntent> {
     const { store, conversationAttachmentIds, copySessionAttachments, transferCitations, copyResults } = this.options;
@@ -277,7 +287,7 @@ export class WorkspaceTransfer {
       const staged = await stagePrivateState(source.directory, conversation, target.directory);
       await copySessionAttachments(source.directory, target.directory, conversationAttachmentIds(source.directory, id));
       await transferCitations(source, target);
-      if (sessionFile) await copyResults(source.directory, target.directory, sessionFile);
+      if (sessionFile) stayed.push(...(await copyResults(source.directory, target.directory, sessionFile)));
       await store.relocatePlan(source.directory, conversation, target.directory, staged.planFile);
       const side = (
         { directory, manifest }: WorkspaceView,

@@ -34,7 +34,8 @@ export function mergeCanvasViews(derived: DerivedCanvasViews, tabs: CanvasTabSta
     const clearedAt = derived.cleared?.[resource.id];
     if (clearedAt !== undefined && clearedAt >= (resource.canvas?.generatedAt ?? '')) continue;
     const current = views.get(resource.id);
-    const isNewer = current?.kind === 'cad' && resource.kind === 'cad' && resource.revision > current.revision;
+    // In another workspace a drawing of the same name may have fewer revisions.
+    const isNewer = current?.kind === 'cad' && resource.kind === 'cad' && timeOf(resource) > timeOf(current);
     if (!current || isNewer) views.set(resource.id, resource);
   }
   return { ...derived, views: [...views.values()] };
@@ -122,6 +123,10 @@ export function documentViewFor(
   const fileId = encodeURIComponent(JSON.stringify([sessionId, 'file', filePath]));
   const id = source ? `document:citation:${source.sourceVersionId}` : `document:${fileId}`;
   return { ...request, id, kind: 'document', path, format, navigationId: 0 };
+}
+
+function timeOf({ canvas }: CanvasView): number {
+  return Date.parse(canvas?.generatedAt ?? '');
 }
 
 function isSame(one: CanvasTabState, other: CanvasTabState): boolean {

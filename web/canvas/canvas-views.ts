@@ -1,4 +1,5 @@
 import { type CanvasPresentation, getCanvasPresentationFromToolResult } from '../../contracts/canvas.ts';
+import { CAD_CANVAS_ADAPTER_ID } from '../../contracts/canvas-cad.ts';
 import { asRecord } from '../../contracts/common.ts';
 import { getVisualizationFromToolResult } from '../../contracts/geo.ts';
 import { getVideoSceneFromToolResult } from '../../contracts/video.ts';
@@ -69,8 +70,8 @@ class Derivation {
   private readonly context: ViewContext | undefined;
   private readonly place: string;
   private readonly views = new Map<string, CanvasView>();
-  /** The highest revision seen of each view, whether it was shown or not. */
-  private readonly revisions = new Map<string, number>();
+  /** The place in time of the latest presentation of each view, whether it was shown or not. */
+  private readonly latest = new Map<string, number>();
   private readonly cleared = new Map<string, string>();
   /** All videos of a conversation share one revision count. */
   private videoRevision = -1;
@@ -98,9 +99,10 @@ class Derivation {
   }
 
   private apply({ key, presentation }: Presented): void {
-    const { viewId, revision, operation, generatedAt } = presentation;
-    if (revision < (this.revisions.get(viewId) ?? revision)) return;
-    this.revisions.set(viewId, revision);
+    const { viewId, operation, generatedAt } = presentation;
+    const time = timeOf(presentation);
+    if (time < (this.latest.get(viewId) ?? time)) return;
+    this.latest.set(viewId, time);
     const view = this.reduce(presentation);
     if (view) {
       this.views.set(viewId, view);
@@ -123,6 +125,14 @@ class Derivation {
     reducedViews.set(presentation, { previous, place: this.place, view });
     return view;
   }
+}
+
+/**
+ * Revisions tell the order, except for drawings: after a move to another workspace, a drawing of the same name may have
+ * fewer of them.
+ */
+function timeOf({ adapterId, revision, generatedAt }: CanvasPresentation): number {
+  return adapterId === CAD_CANVAS_ADAPTER_ID ? Date.parse(generatedAt) : revision;
 }
 
 function isKnown({ adapterId, kind }: CanvasPresentation): boolean {

@@ -24,7 +24,8 @@ export interface SessionCommands {
     readonly name: string;
     readonly expectedRevision: number;
   }): Promise<void>;
-  moveConversation(conversationId: string, body: JsonRecord): Promise<ConversationView>;
+  /** Returns the titles of drawings that couldn't come along. */
+  moveConversation(conversationId: string, body: JsonRecord): Promise<readonly string[]>;
   /** With `'end'`, loads only the newest entries, which is enough for a first look. */
   loadSnapshot(conversationId: string, part?: 'end'): Promise<ConversationSnapshotView>;
   listFiles(conversationId: string, path?: string): Promise<FileListing>;
@@ -179,11 +180,12 @@ export function createSessionCommands(context: CommandContext, fenced: Fenced): 
     },
     async moveConversation(conversationId, body) {
       const path = `${conversationUrl(conversationId)}/move`;
-      const answer = await requestAnswer<ConversationAnswer>(context, path, { method: 'POST', body, conversationId });
+      const options = { method: 'POST', body, conversationId };
+      const answer = await requestAnswer<ConversationAnswer & { stayed?: string[] }>(context, path, options);
       forgetRuntime(conversationId);
       const session = projectConversation(answer.conversation, answer.workspace, answer.runtime);
       dispatch({ type: 'session/updated', session });
-      return session;
+      return answer.stayed ?? [];
     },
     listFiles(conversationId, path) {
       const query = path === undefined ? '' : `?${new URLSearchParams({ path })}`;

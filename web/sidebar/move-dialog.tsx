@@ -7,6 +7,7 @@ import { Button } from '../shared/button.tsx';
 import { afterLastRun } from '../shared/last-run.ts';
 import { ListboxSelect, type SelectOption } from '../shared/listbox-select.tsx';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
+import { notify } from '../shared/notices.ts';
 import { endingWork, WorkGoesOn } from '../shared/running-work.ts';
 import { useIndexChange, type WorkspaceIndexReload } from './use-workspace-index.ts';
 import { isStandalone, type SidebarConversation, STANDALONE_KEY } from './workspace-groups.ts';
@@ -43,10 +44,11 @@ export function MoveDialog({
     const touched = [workspace.id, ...(target === STANDALONE_KEY ? [] : [target])];
     void carryOut(() =>
       afterLastRun(session, touched, () =>
-        endingWork(
-          (stopCurrent) => session.moveConversation(entry.record.id, { target, ...(stopCurrent && { stopCurrent }) }),
-          question,
-        ),
+        endingWork(async (stopCurrent) => {
+          const { id } = entry.record;
+          const stayed = await session.moveConversation(id, { target, ...(stopCurrent && { stopCurrent }) });
+          if (stayed.length > 0) notify(t('workspaceFlow.moveStayed', { names: stayed.join(', ') }), false, id);
+        }, question),
       ).catch((cause) => {
         // After a no, there is nothing left to do here.
         if (!(cause instanceof WorkGoesOn)) throw cause;

@@ -254,7 +254,7 @@ export const frameCommands = {
     searchHistory: answering('searchHistory', () => [{ conversationId: 'c4' }]),
     rename: answering('rename', () => undefined),
     updateWorkspace: answering('updateWorkspace', () => undefined),
-    moveConversation: answering('moveConversation', () => undefined),
+    moveConversation: answering('moveConversation', () => []),
     listFiles: answering('listFiles', () => FILES),
     readFileContent: answering('readFileContent', (_: string, path: string) => ({
       content: path.endsWith('.py') ? SOURCE : TABLE,

@@ -66,6 +66,10 @@ export const workspaceFlowMessages = {
     '移动后会更换工作目录；原工作区中的共享文件仍保留在原处。',
     'Moving changes the working directory; shared files in the original workspace stay where they are.',
   ],
+  'workspaceFlow.moveStayed': [
+    '以下图纸留在原工作区，因为目标工作区中已有同名的其他文件：{{names}}',
+    'These drawings stayed in the former workspace, because other files have their names in the new one: {{names}}',
+  ],
   'workspaceFlow.stopMove': [
     '来源或目标工作区仍有任务或待处理交互。停止相关会话后移动？',
     'The source or target workspace still has tasks or pending interactions. Stop the affected conversations and move?',
