@@ -84,6 +84,20 @@ test("references are written in the reader's language and replace those in the o
   expect(exportCitationBibliography(envelope, 'ris', 'en-US')).toContain('N1  - Whole source (Excerpt)');
 });
 
+test("a reference names each place once, and the host's own results in the reader's language", () => {
+  const result = source('r', { title: '空间分析 · nearest' });
+  const places = ['a', 'b', 'c'].map((id) => evidence(id, 'r'));
+  const [first, ...others] = places;
+  const cited = {
+    ...envelope,
+    sources: [result],
+    evidence: [{ ...first, contentKind: 'result' } as Evidence, ...others],
+  };
+  expect(compileCitations('[[cite:a,b,c]]', cited, 'gbt7714-numeric', 'en-US').markdown).toContain(
+    'Anonymous. Spatial analysis · nearest[Z]. Version 01234567, Whole source (Data result, Excerpt).',
+  );
+});
+
 test('only the block at the end of the text is replaced: text after an older block is kept', () => {
   const block = compileCitations('[[cite:p1]]', envelope).markdown.slice('[[cite:p1]]'.length);
   const text = `Old${block}\n\nNew text`;
@@ -115,10 +129,14 @@ test('a bibliography lists every source in the chosen format', () => {
     '@misc{x,\n  title = {Title x},\n  author = {},\n  year = {},\n  number = {},\n  edition = {},\n  url = {},\n  note = {}\n}',
   );
   expect(exportCitationBibliography(envelope, 'bibtex')).toContain('title = {A \\{b\\} \\\\c}');
-  const issued = { ...source('x'), metadata: { issuer: 'Ministry of Housing and Roads' } };
-  expect(exportCitationBibliography({ ...envelope, sources: [issued] }, 'bibtex')).toContain(
-    'author = {{Ministry of Housing and Roads}}',
-  );
+  const issued = source('x', {
+    title: 'counts_2024.csv, 85% {',
+    metadata: { issuer: 'Transportation Research Board', url: 'https://a/b_c%20d' },
+  });
+  const bibtex = exportCitationBibliography({ ...envelope, sources: [issued] }, 'bibtex');
+  expect(bibtex).toContain('title = {counts\\_2024.csv, 85\\% \\textbraceleft }');
+  expect(bibtex).toContain('author = {{Transportation Research Board}}');
+  expect(bibtex).toContain('url = {https://a/b_c%20d}');
   expect(exportCitationBibliography({ ...envelope, sources: [] }, 'csl-json')).toBe('[]');
 });
 

@@ -6,6 +6,7 @@ import {
   type Evidence,
   type SourceVersion,
 } from './citation.ts';
+import { textTranslator } from './failure-texts.ts';
 
 /** Turns the citation markers in a Markdown text into numbered references, and citations into bibliographies. */
 
@@ -202,6 +203,27 @@ const WORDS = {
   },
 };
 
+/** What the host writes into results of its own, whatever language their readers have. */
+const translateResult = textTranslator([
+  ['空间分析 · {{operation}}', 'Spatial analysis · {{operation}}'],
+  ['指标', 'Measure'],
+  ['数量', 'Count'],
+  ['输入要素', 'Input features'],
+  ['输出要素', 'Output features'],
+  ['未匹配', 'Unmatched'],
+  ['无效几何', 'Invalid geometries'],
+  ['空几何', 'Empty geometries'],
+]);
+
+/** Returns a text of a source in the reader's language if the host has written it, as for its own results. */
+export function citationText(text: string, { content }: SourceVersion, language: CitationLanguage): string {
+  return content.kind === 'inline' ? translateResult(text, language) : text;
+}
+
+export function citationTitle(source: SourceVersion, language: CitationLanguage): string {
+  return citationText(source.title, source, language);
+}
+
 export function citationContentLabel(kind: CitationContentKind, language: CitationLanguage): string {
   return WORDS[language].contentKinds[kind];
 }
@@ -235,6 +257,17 @@ export function citationLocatorText(locator: CitationLocator, language: Citation
   }
 }
 
+/** Describes the places of several pieces of evidence, each place once with everything that was taken from it. */
+function placeTexts(evidence: readonly Evidence[], language: CitationLanguage): string[] {
+  const { note, enumeration } = WORDS[language];
+  const places = new Map<string, Set<string>>();
+  for (const { locator, contentKind } of evidence) {
+    const place = citationLocatorText(locator, language);
+    places.set(place, (places.get(place) ?? new Set()).add(citationContentLabel(contentKind, language)));
+  }
+  return [...places].map(([place, kinds]) => place + note([...kinds].join(enumeration)));
+}
+
 /** Describes where the evidence is found and of which kind it is. */
 export function citationPlaceText({ locator, contentKind }: Evidence, language: CitationLanguage): string {
   const { note } = WORDS[language];
@@ -258,15 +291,16 @@ export function formatGbt7714Reference(
   const words = WORDS[language];
   const creators = author.length > 0 ? author.join(words.comma) : (issuer ?? words.anonymous);
   const digest = words.version(source.content.sha256.slice(0, 8));
-  const places = evidence.map((item) => citationPlaceText(item, language));
+  const places = placeTexts(evidence, language);
   const details = [issuedAt, edition, standardNumber, version, digest, ...places, url];
-  return `${number}. ${creators}. ${source.title}[${bibliographicType ?? 'Z'}]. ${joined(details, words.comma)}.`;
+  const title = citationTitle(source, language);
+  return `${number}. ${creators}. ${title}[${bibliographicType ?? 'Z'}]. ${joined(details, words.comma)}.`;
 }
 
 function formatPlainReference({ number, source, evidence }: CitationReference, language: CitationLanguage): string {
   const { note, semicolon } = WORDS[language];
-  const places = evidence.map((item) => citationPlaceText(item, language));
-  return `${number}. ${source.title}${note(places.join(semicolon))}`;
+  const places = placeTexts(evidence, language);
+  return `${number}. ${citationTitle(source, language)}${note(places.join(semicolon))}`;
 }
 
 /** Exports every source of the envelope as one entry, with the places of its evidence as a note. */
@@ -275,21 +309,23 @@ export function exportCitationBibliography(
   format: BibliographyFormat,
   language: CitationLanguage = 'zh-CN',
 ): string {
-  const places = new Map<string, string[]>(envelope.sources.map(({ sourceVersionId }) => [sourceVersionId, []]));
-  for (const evidence of envelope.evidence) {
-    places.get(evidence.sourceVersionId)?.push(citationPlaceText(evidence, language));
-  }
   const { semicolon } = WORDS[language];
-  const note = ({ sourceVersionId }: SourceVersion) => places.get(sourceVersionId)?.join(semicolon) ?? '';
+  const sources = envelope.sources.map((source) => ({
+    source: { ...source, title: citationTitle(source, language) },
+    note: placeTexts(
+      envelope.evidence.filter(({ sourceVersionId }) => sourceVersionId === source.sourceVersionId),
+      language,
+    ).join(semicolon),
+  }));
   if (format === 'csl-json') {
     return JSON.stringify(
-      envelope.sources.map((source) => cslItem(source, note(source))),
+      sources.map(({ source, note }) => cslItem(source, note)),
       null,
       2,
     );
   }
   const entry = format === 'ris' ? risEntry : bibtexEntry;
-  return envelope.sources.map((source) => entry(source, note(source))).join('\n\n');
+  return sources.map(({ source, note }) => entry(source, note)).join('\n\n');
 }
 
 /** Members without a value are left out of the JSON text. */
@@ -327,27 +363,50 @@ function bibtexEntry({ sourceVersionId, title, metadata = {} }: SourceVersion, n
   const { author = [], issuer = '', issuedAt = '', standardNumber = '', edition = '', url = '' } = metadata;
   const fields = {
     title: escapeBib(title),
-    author: author.length > 0 ? author.map((name) => bibName(name)).join(' and ') : bibName(issuer, /\sand\s|,/i),
+    author: author.length > 0 ? author.map(bibAuthor).join(' and ') : institution(issuer),
     year: escapeBib(issuedAt),
     number: escapeBib(standardNumber),
     edition: escapeBib(edition),
-    url: escapeBib(url),
+    // Programs take addresses literally, and these characters can't be in one.
+    url: onOneLine(url).replace(/[{}\\]/g, encodeURIComponent),
     note: escapeBib(note),
   };
   const lines = Object.entries(fields).map(([name, value]) => `  ${name} = {${value}}`);
   return `@misc{${sourceVersionId},\n${lines.join(',\n')}\n}`;
 }
 
-/**
- * The braces keep a name together that a reader would split into two authors, and an institution's name that it would
- * turn round at the comma.
- */
-function bibName(name: string, separators = /\sand\s/i): string {
-  return separators.test(name) ? `{${escapeBib(name)}}` : escapeBib(name);
+/** Words by which an author can be recognised as an institution. */
+const INSTITUTION =
+  /(?:\b(?:and|of|for|the|board|department|ministry|agency|authority|council|institut\w*|universit\w*|association|administration|office|commission|committee|bureau|society|laborator\w*|group|company|consult\w*|ltd|inc|gmbh)\b|&)/i;
+
+function bibAuthor(name: string): string {
+  return INSTITUTION.test(name) ? institution(name) : escapeBib(name);
 }
 
+/** In braces, a name isn't taken for that of a person, whose last word would come first, or of several. */
+function institution(name: string): string {
+  return name && `{${escapeBib(name)}}`;
+}
+
+/** Characters that a backslash alone would turn into accents. */
+const BIB_NAMES: Record<string, string> = { '~': '\\textasciitilde{}', '^': '\\textasciicircum{}' };
+
+/** Writes a text for LaTeX, which would otherwise take these characters for commands. */
 function escapeBib(value: string): string {
-  return onOneLine(value.replace(/[{}\\]/g, '\\$&'));
+  const text = onOneLine(value).replace(/[\\{}~^%&#_$]/g, (character) => BIB_NAMES[character] ?? `\\${character}`);
+  if (hasPairedBraces(value)) return text;
+  // A single brace, even with a backslash, would end this entry too late or too early.
+  return text.replaceAll('\\{', '\\textbraceleft ').replaceAll('\\}', '\\textbraceright ');
+}
+
+function hasPairedBraces(text: string): boolean {
+  let depth = 0;
+  for (const character of text) {
+    if (character === '{') depth += 1;
+    if (character === '}') depth -= 1;
+    if (depth < 0) return false;
+  }
+  return depth === 0;
 }
 
 function onOneLine(value: string): string {

@@ -24,13 +24,15 @@ import { replaceFile } from './replace-file.ts';
 
 /**
  * The evidence registered by a workspace's conversations, in one file. Whatever is registered is on the disk when the
- * call returns, and stays unchanged for good. A registration is stored completely or not at all, and simultaneous ones
+ * call returns, and stays unchanged for good, except for the title and the description of a source. A registration is stored completely or not at all, and simultaneous ones
  * don't overwrite each other. Registries that are handed out are never modified.
  */
 
 const PAGE_LIMIT = 200;
 /** How many registries are kept in memory. Reading a large one takes long enough to be noticed. */
 const KEPT_REGISTRIES = 8;
+
+type Correction = (known: SourceVersion, now: SourceVersion) => SourceVersion;
 
 const writers = new KeyedQueue();
 const readRegistries = new Map<string, { version: string; registry: CitationRegistry }>();
@@ -93,13 +95,13 @@ export class CitationRegistryStore {
     return registry;
   }
 
-  /** Adds the new parts of the input, and returns all parts in their stored form. */
+  /** Adds the new parts of the input and corrects its sources' descriptions. Returns all parts in their stored form. */
   async register(input: CitationEnvelope): Promise<CitationEnvelope> {
     const delta = accepted(parseCitationEnvelopeStructured(input), invalidCitations);
     const refuse = (message: string) => {
       throw new Failure(message);
     };
-    const { sources } = await this.add(delta, () => this.load(), refuse);
+    const { sources } = await this.add(delta, () => this.load(), refuse, describedBy);
     const stored = new Map(sources.map((source) => [source.sourceVersionId, source]));
     return citationEnvelope(
       delta.sources.map((source) => publicCitationSource(stored.get(source.sourceVersionId) ?? source)),
@@ -113,7 +115,12 @@ export class CitationRegistryStore {
       ...((await this.stored()) ?? emptyCitationRegistry(this.registryId)),
       sessionId: this.registryId,
     });
-    await this.add(registry, read, () => {});
+    await this.add(
+      registry,
+      read,
+      () => {},
+      (known) => known,
+    );
   }
 
   /** Returns one page of the evidence in the order of its registration, together with its sources. */
@@ -160,10 +167,11 @@ export class CitationRegistryStore {
     delta: CitationEnvelope,
     read: () => Promise<CitationRegistry>,
     refuse: (message: string) => void,
+    correct: Correction,
   ): Promise<CitationRegistry> {
     return writers.run(this.filePath, async () => {
       const registry = await read();
-      const extended = merged(registry, delta, refuse);
+      const extended = merged(registry, delta, refuse, correct);
       if (extended !== registry) await this.save(extended);
       return extended;
     });
@@ -216,22 +224,30 @@ function assertInlineDigests({ sources }: CitationEnvelope): void {
 
 /**
  * Returns the registry extended by what is new in `added`, or the same object if nothing is new. If an id already
- * stands for something else, `refuse` is called; if that returns, the new item is left out.
+ * stands for something else, `refuse` is called; if that returns, the new item is left out. `correct` returns what is
+ * kept of a source that is known already.
  */
 function merged(
   registry: CitationRegistry,
   added: CitationEnvelope,
   refuse: (message: string) => void,
+  correct: Correction,
 ): CitationRegistry {
   const sources = new Map(registry.sources.map((source) => [source.sourceVersionId, source]));
   const evidence = new Map(registry.evidence.map((item) => [item.evidenceId, item]));
   const refused = new Set<string>();
+  let isCorrected = false;
   for (const source of added.sources) {
     const known = sources.get(source.sourceVersionId);
     if (!known) sources.set(source.sourceVersionId, source);
     else if (!isSameSource(known, source)) {
       refuse('SourceVersion ID conflicts with existing content.');
       refused.add(source.sourceVersionId);
+    } else {
+      const described = correct(known, source);
+      if (isSame(known, described)) continue;
+      sources.set(source.sourceVersionId, described);
+      isCorrected = true;
     }
   }
   for (const item of added.evidence) {
@@ -241,7 +257,14 @@ function merged(
     else if (!isSame(known, item)) refuse('Evidence ID conflicts with existing content.');
   }
   const isUnchanged = sources.size === registry.sources.length && evidence.size === registry.evidence.length;
-  return isUnchanged ? registry : { ...registry, sources: [...sources.values()], evidence: [...evidence.values()] };
+  return isUnchanged && !isCorrected
+    ? registry
+    : { ...registry, sources: [...sources.values()], evidence: [...evidence.values()] };
+}
+
+/** Takes the title and whatever else is said of a source now. What is left out stays. */
+function describedBy(known: SourceVersion, { title, metadata }: SourceVersion): SourceVersion {
+  return { ...known, title, ...(metadata && { metadata: { ...known.metadata, ...metadata } }) };
 }
 
 /**

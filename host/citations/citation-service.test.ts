@@ -33,6 +33,18 @@ test('simultaneous registrations are all kept, and repeated ones add nothing', a
   expect(parseCitationRegistry(stored)?.evidence).toHaveLength(paths.length);
 });
 
+test('a source that was cited in passing gets its title and issuer later, under the same id', async () => {
+  write('standard.txt', 'text');
+  const cite = (more: object) => citation.resolve(session, [{ path: 'standard.txt', ...whole, ...more }]);
+  const first = await cite({ metadata: { issuedAt: '2020' } });
+  await cite({ title: 'Road design', metadata: { issuer: 'MoT' } });
+  const last = await cite({});
+  expect(last.evidence).toEqual(first.evidence);
+  const described = { title: 'Road design', metadata: { issuedAt: '2020', issuer: 'MoT' } };
+  expect(last.sources).toMatchObject([described]);
+  expect((await citation.list(session)).sources).toMatchObject([described]);
+});
+
 test.each<[string, CitationLocator, boolean]>([
   ['second\nthird', { kind: 'document', lineStart: 2, lineEnd: 3 }, true],
   ['second', { kind: 'document', lineStart: 1 }, false],

@@ -127,7 +127,7 @@ export class CitationService {
     }
   }
 
-  /** Returns the present version of a file. If it is registered already, this is its registered form. */
+  /** Returns the present version of a file. If it is registered already, the input may correct its description. */
   private async fileSource(
     session: CitationSession,
     { path, assetId, title, metadata }: CitationInput,
@@ -140,13 +140,20 @@ export class CitationService {
     const sha256 = await hashCitationFile(resolved);
     const key = sourceKey ?? `${reference.scope}:${assetId || session.citationRegistryId}:${path}`;
     const sourceVersionId = sourceId(key, sha256);
-    const source: SourceVersion = known.get(sourceVersionId) ?? {
+    const registered: SourceVersion = known.get(sourceVersionId) ?? {
       sourceVersionId,
       sourceKey: key,
-      title: title ?? basename(resolved),
+      title: basename(resolved),
       acquiredAt: new Date().toISOString(),
       content: { kind: 'file', ...reference, mimeType, sha256, size: stat.size },
-      ...(metadata !== undefined && { metadata }),
+    };
+    const source: SourceVersion = {
+      ...registered,
+      ...(title !== undefined && { title }),
+      // Anything but a record is left to the registry's parser, which refuses it.
+      ...(metadata !== undefined && {
+        metadata: asRecord(metadata) ? { ...registered.metadata, ...metadata } : metadata,
+      }),
     };
     return { resolved, source, mimeType };
   }
@@ -237,7 +244,7 @@ export class CitationService {
       for (const address of readUrls(urls)) {
         const target = await orCancelled(publicCitationTarget(address, this.internet), signal);
         const response = await fetchPinnedPublicCitation(target, signal, this.internet);
-        const path = await keepWebSnapshot(session.cwd, target.url, await readWebSnapshot(response));
+        const path = await keepWebSnapshot(session.cwd, target.url, await readWebSnapshot(response, target.url));
         signal.throwIfAborted();
         sourceKeys.set(path, `web:${urlDigest(target.url)}`);
         inputs.push({

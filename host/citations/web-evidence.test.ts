@@ -114,8 +114,8 @@ test.each([
 });
 
 test.each([
-  ['https://roads.test/moved', 'Web citation fetch failed.'],
-  ['https://roads.test/data', 'Web citation fetch failed.'],
+  ['https://roads.test/moved', 'moved to https://127.0.0.1/. Cite that address.'],
+  ['https://roads.test/data', 'no web page but a file'],
   ['https://roads.test/long', 'Web citation snapshot exceeds 2 MB.'],
   ['https://other.test/', 'other.test'],
 ])('%s is refused together with the pages named beside it', async (url, message) => {

@@ -40,6 +40,7 @@ const IDLE_TIMEOUT_MS = 10_000;
 /** Without this limit, a page that sends one byte at a time could keep its agent waiting for months. */
 const PAGE_TIMEOUT_MS = 120_000;
 const SNAPSHOT_LIMIT = 2 * 1024 * 1024;
+const LONGEST_ADDRESS = 2_000;
 const SNAPSHOTS = '.brelk/citation-snapshots';
 const ACCEPTED_TYPES = 'text/html, text/plain, application/xhtml+xml';
 
@@ -127,13 +128,13 @@ export function fetchPinnedPublicCitation(
 }
 
 /** Returns the text of a page. Every other response, including a redirect, is refused without reading it. */
-export async function readWebSnapshot(response: IncomingMessage): Promise<Buffer> {
+export async function readWebSnapshot(response: IncomingMessage, url: URL): Promise<Buffer> {
   try {
     const { statusCode = 0, headers } = response;
     const [type = ''] = (headers['content-type'] ?? '').split(';', 1);
-    if (statusCode < 200 || statusCode > 299 || !type.toLowerCase().startsWith('text/')) {
-      throw new Failure('Web citation fetch failed.');
-    }
+    const isPage = type.toLowerCase().startsWith('text/') || type.toLowerCase() === 'application/xhtml+xml';
+    const reason = statusCode < 200 || statusCode > 299 ? refusalOf(response, url) : isPage ? undefined : noPage(type);
+    if (reason) throw new Failure(`Web citation fetch failed: ${reason}`);
     const tooLarge = new Failure('Web citation snapshot exceeds 2 MB.');
     if (Number(headers['content-length']) > SNAPSHOT_LIMIT) throw tooLarge;
     const blocks: Buffer[] = [];
@@ -147,6 +148,18 @@ export async function readWebSnapshot(response: IncomingMessage): Promise<Buffer
   } finally {
     response.destroy();
   }
+}
+
+/** Says why a server sent no page, so that the agent knows what to do instead. */
+function refusalOf({ statusCode, headers: { location = '' } }: IncomingMessage, url: URL): string {
+  const isMoved =
+    statusCode !== undefined && statusCode >= 300 && statusCode <= 399 && URL.canParse(location, url.href);
+  if (!isMoved) return `${url.hostname} refused the page (${statusCode}).`;
+  return `the page has moved to ${new URL(location, url).href.slice(0, LONGEST_ADDRESS)}. Cite that address.`;
+}
+
+function noPage(type: string): string {
+  return `this is no web page but a file (${type || 'of unknown type'}). Download it and register it in "sources".`;
 }
 
 /**

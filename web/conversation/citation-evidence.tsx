@@ -1,7 +1,12 @@
 import { useEffect, useRef } from 'react';
 import { canOpenAt, citationCanvasTarget } from '../../contracts/canvas-document.ts';
 import type { CitationDetail, CitationLocator, CitationPreview, SourceVersion } from '../../contracts/citation.ts';
-import { citationContentLabel, citationLocatorText } from '../../contracts/citation-compiler.ts';
+import {
+  citationContentLabel,
+  citationLocatorText,
+  citationText,
+  citationTitle,
+} from '../../contracts/citation-compiler.ts';
 import { failureText } from '../i18n/failure-text.ts';
 import { composedKey } from '../i18n/i18n.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
@@ -38,14 +43,14 @@ export function CitationEvidence({
   return (
     <section className="citation-evidence">
       <header>
-        <h3>{source.title}</h3>
+        <h3>{citationTitle(source, language)}</h3>
         <small>
           {citationContentLabel(evidence.contentKind, language)} · {citationLocatorText(evidence.locator, language)}
         </small>
       </header>
       {evidence.text && <blockquote>{evidence.text}</blockquote>}
       {evidence.contentKind === 'summary' && <p className="note">{t('citation.summaryNote')}</p>}
-      <Preview preview={preview} locator={evidence.locator} />
+      <Preview preview={preview} locator={evidence.locator} source={source} />
       <div className="citation-actions">
         {!failure && <SourceActions sessionId={sessionId} detail={detail} onLeave={onLeave} />}
         {failure === 'content-changed' && (
@@ -66,7 +71,15 @@ export function CitationEvidence({
   );
 }
 
-function Preview({ preview, locator }: { preview: CitationPreview; locator: CitationLocator }) {
+function Preview({
+  preview,
+  locator,
+  source,
+}: {
+  preview: CitationPreview;
+  locator: CitationLocator;
+  source: SourceVersion;
+}) {
   const { t } = useTranslation();
   if (preview.kind === 'none') {
     if (!preview.code) return <p className="note">{failureText(preview.reason)}</p>;
@@ -85,7 +98,7 @@ function Preview({ preview, locator }: { preview: CitationPreview; locator: Cita
           ))}
         </pre>
       ) : (
-        <TablePreview preview={preview} locator={locator} />
+        <TablePreview preview={preview} locator={locator} source={source} />
       )}
       {preview.truncated && <p className="note">{t('citation.previewTruncated')}</p>}
     </>
@@ -95,11 +108,14 @@ function Preview({ preview, locator }: { preview: CitationPreview; locator: Cita
 function TablePreview({
   preview: { table, rowStart = 1 },
   locator,
+  source,
 }: {
   preview: Extract<CitationPreview, { kind: 'table' }>;
   locator: CitationLocator;
+  source: SourceVersion;
 }) {
-  const { t } = useTranslation();
+  const { t, language } = useTranslation();
+  const shown = (cell: unknown) => (cell === null ? '—' : citationText(String(cell), source, language));
   const frame = useRef<HTMLDivElement>(null);
   const isCited = (row: number) =>
     locator.kind === 'table' && row >= (locator.rowStart ?? 1) && row <= (locator.rowEnd ?? locator.rowStart ?? 0);
@@ -116,7 +132,7 @@ function TablePreview({
         <thead>
           <tr>
             {[t('citation.row'), ...table.columns].map((column, index) => (
-              <th key={`${index}:${column}`}>{column}</th>
+              <th key={`${index}:${column}`}>{shown(column)}</th>
             ))}
           </tr>
         </thead>
@@ -126,7 +142,7 @@ function TablePreview({
             return (
               <tr key={row} data-cited={isCited(row) || undefined}>
                 {[row, ...cells].map((cell, column) => (
-                  <td key={`${column}:${table.columns[column - 1]}`}>{cell === null ? '—' : String(cell)}</td>
+                  <td key={`${column}:${table.columns[column - 1]}`}>{shown(cell)}</td>
                 ))}
               </tr>
             );

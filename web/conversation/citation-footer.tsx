@@ -1,4 +1,4 @@
-import { citationContentLabel, citationLocatorText } from '../../contracts/citation-compiler.ts';
+import { citationContentLabel, citationLocatorText, citationTitle } from '../../contracts/citation-compiler.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Icon } from '../shared/icon.tsx';
 import { useCitationOpener } from '../shared/openers.ts';
@@ -34,17 +34,18 @@ export function CitationFooter({
         {citations.map(({ source, evidence, number }) => {
           const { evidenceId, locator, contentKind } = evidence;
           const place = citationLocatorText(locator, language);
+          const name = citationTitle(source, language);
           return (
             <li key={evidenceId}>
               <button
                 type="button"
                 className="citation-row"
                 data-citation-card={evidenceId}
-                title={`${source.title} · ${place}`}
+                title={`${name} · ${place}`}
                 onClick={() => openCitation(sessionId, [evidenceId])}
               >
                 <span className="citation-number">{number}</span>
-                <span>{source.title}</span>
+                <span>{name}</span>
                 <small>
                   {citationContentLabel(contentKind, language)} · {place}
                 </small>

@@ -4,6 +4,7 @@ import {
   type BibliographyFormat,
   citationEvidenceIndex,
   citationLocatorText,
+  citationTitle,
   exportCitationBibliography,
 } from '../../contracts/citation-compiler.ts';
 import { failureText } from '../i18n/failure-text.ts';
@@ -60,7 +61,9 @@ export function CitationManager({ sessionId, onClose }: { sessionId: string; onC
   }
 
   const entries = envelope ? [...citationEvidenceIndex(envelope).values()] : [];
-  const shown = entries.filter(({ source }) => source.title.toLowerCase().includes(filter.trim().toLowerCase()));
+  const shown = entries.filter(({ source }) =>
+    citationTitle(source, language).toLowerCase().includes(filter.trim().toLowerCase()),
+  );
   const next = envelope?.nextOffset;
   return (
     <ModalDialog
@@ -113,7 +116,7 @@ export function CitationManager({ sessionId, onClose }: { sessionId: string; onC
           {shown.map(({ source, evidence }) => (
             <li key={evidence.evidenceId}>
               <span>
-                <strong>{source.title}</strong>
+                <strong>{citationTitle(source, language)}</strong>
                 <small>{citationLocatorText(evidence.locator, language)}</small>
               </span>
               <Button variant="quiet" onClick={() => openCitation(sessionId, [evidence.evidenceId])}>

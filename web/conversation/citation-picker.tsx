@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { CitationEnvelope } from '../../contracts/citation.ts';
-import { citationEvidenceIndex, citationLocatorText } from '../../contracts/citation-compiler.ts';
+import { citationEvidenceIndex, citationLocatorText, citationTitle } from '../../contracts/citation-compiler.ts';
 import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { useConversationRecord } from '../runtime/kernel-hooks.ts';
@@ -76,7 +76,7 @@ export function useCitationInsert(
     isLoading: envelope === undefined,
     candidates: entries.map(({ source, evidence }) => ({
       evidenceId: evidence.evidenceId,
-      title: source.title,
+      title: citationTitle(source, language),
       position: citationLocatorText(evidence.locator, language),
       quote: evidence.text,
     })),

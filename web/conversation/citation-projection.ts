@@ -4,6 +4,7 @@ import {
   citationEvidenceIndex,
   citationIdsInText,
   citationPlaceText,
+  citationTitle,
   numberCitationMarkers,
 } from '../../contracts/citation-compiler.ts';
 import { asRecord } from '../../contracts/common.ts';
@@ -65,14 +66,16 @@ export function citationProjectionsByEntry(
   entries: readonly TranscriptEntry[],
   envelope: CitationEnvelope | null,
 ): { readonly byEntry: ReadonlyMap<TranscriptEntry, CitationProjection>; readonly available: EvidenceIndex } {
-  const available = envelope ? citationEvidenceIndex(envelope) : new Map<string, CitationEntry>();
+  const stored = envelope ? citationEvidenceIndex(envelope) : new Map<string, CitationEntry>();
+  const available = new Map(stored);
   const deliverables = new Set<string>();
   const byEntry = new Map<TranscriptEntry, CitationProjection>();
   for (const entry of entries) {
     const { message } = entry;
     if (message?.role === 'toolResult') {
       const registered = registeredBy(message);
-      for (const [id, citation] of registered.evidence) available.set(id, citation);
+      // A source may have got its title after this result.
+      for (const [id, citation] of registered.evidence) available.set(id, stored.get(id) ?? citation);
       for (const id of registered.deliverables) deliverables.add(id);
     } else if (message?.role === 'user' || message?.role === 'assistant') {
       const ids = citedIds(message);
@@ -133,7 +136,9 @@ export function referencesMarkdown({ citations }: CitationProjection): string {
     const place = citationPlaceText(evidence, i18n.language) + quote;
     // Sources are numbered in the order in which they appear, starting from 1.
     const line = lines[number - 1];
-    lines[number - 1] = line ? `${line}${semicolon}${place}` : `${number}. **${source.title}** — ${place}`;
+    lines[number - 1] = line
+      ? `${line}${semicolon}${place}`
+      : `${number}. **${citationTitle(source, i18n.language)}** — ${place}`;
   }
   return [isEnglish ? '## References' : '## 参考文献', '', ...lines].join('\n');
 }
