@@ -27,6 +27,8 @@ const SNAPSHOT_TIMEOUT_MS = 30_000;
 const CLIP_TIMEOUT_MS = 300_000;
 const MAX_CAPTURE_BYTES = 256 * 1024;
 const SNAPSHOT_WIDTH = 1_280;
+/** How much earlier than requested a picture may be if the video has ended by then. */
+const LAST_SECONDS = 1;
 const REPORTED_LINES = 3;
 
 const QUIET = ['-hide_banner', '-loglevel', 'error'];
@@ -72,10 +74,14 @@ export class VideoRunner {
     { timeoutMs = SNAPSHOT_TIMEOUT_MS, signal }: VideoRunOptions = {},
   ): Promise<void> {
     const { inputPath, offsetSeconds, outputPath, maxWidth = SNAPSHOT_WIDTH } = input;
-    const scale = `scale='min(${maxWidth},iw)':-2`;
-    const source = ['-ss', offsetSeconds.toFixed(3), '-i', inputPath];
-    const args = [...QUIET, ...source, '-frames:v', '1', '-vf', scale, '-q:v', '3', '-y', outputPath];
-    await this.run(this.executables.ffmpeg, args, { timeoutMs, signal });
+    const take = async (seconds: number, frames: readonly string[]) => {
+      const source = ['-ss', seconds.toFixed(3), '-i', inputPath];
+      const target = ['-vf', `scale='min(${maxWidth},iw)':-2`, '-q:v', '3', '-y', outputPath];
+      await this.run(this.executables.ffmpeg, [...QUIET, ...source, ...frames, ...target], { timeoutMs, signal });
+    };
+    await take(offsetSeconds, ['-frames:v', '1']);
+    // No picture begins at the very end of a video. There, each one up to it replaces the one before.
+    if (!hasContent(outputPath)) await take(Math.max(0, offsetSeconds - LAST_SECONDS), ['-update', '1']);
     assertOutput(outputPath, 'snapshot');
   }
 
@@ -103,8 +109,12 @@ export class VideoRunner {
 }
 
 function assertOutput(path: string, label: string): void {
+  if (!hasContent(path)) throw new Error(`ffmpeg did not produce a valid ${label} output`);
+}
+
+function hasContent(path: string): boolean {
   const info = statSync(path, { throwIfNoEntry: false });
-  if (!info?.isFile() || info.size === 0) throw new Error(`ffmpeg did not produce a valid ${label} output`);
+  return info?.isFile() === true && info.size > 0;
 }
 
 function numberOr0(value: unknown): number {

@@ -185,7 +185,7 @@ export class VideoService {
     const slice = (end.epochMs - start.epochMs) / Number(frameCount);
     const { offsetMinutes = 0 } = parseVideoTimestamp(manifest.recordingStartTime) ?? {};
     const moments = Array.from({ length: Number(frameCount) }, (_, index) => (index + 0.5) * slice).map((ms) => ({
-      offsetSeconds: first + ms / 1_000,
+      offsetSeconds: Math.min(first + ms / 1_000, manifest.durationSeconds),
       timestamp: formatVideoTimestamp(start.epochMs + ms, offsetMinutes),
     }));
     for (const maxWidth of FRAME_WIDTHS) {
@@ -275,9 +275,12 @@ function requiredRange(body: JsonRecord): [VideoTimestamp, VideoTimestamp] {
   return [start, end];
 }
 
-/** Returns the position of a time in the resource. The time must be within its recording, including both ends. */
+/**
+ * Returns the position of a time in the resource. The time must be within its recording, including both ends. The video
+ * itself may end a little earlier.
+ */
 function offsetOf(
-  { recordingStartTime, recordingEndTime }: VideoResourceManifest,
+  { recordingStartTime, recordingEndTime, durationSeconds }: VideoResourceManifest,
   time: string,
   label: string,
 ): number {
@@ -289,7 +292,7 @@ function offsetOf(
   if (offset < 0 || offset > length) {
     throw new Error(`${label} ${time} is outside the recording range ${recordingStartTime} – ${recordingEndTime}`);
   }
-  return offset;
+  return Math.min(offset, durationSeconds);
 }
 
 /**

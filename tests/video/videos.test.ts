@@ -40,11 +40,12 @@ test('an agent finds a recording, shows it, takes pictures and cuts a clip, and 
   }
 
   const range = { startTime: at('02.200'), endTime: at('02.900') };
-  const [found, none, shown, picture, clip, frames, late] = await ask(
+  const [found, none, shown, picture, last, clip, frames, late] = await ask(
     { route: 'search', location: 'ring  NORTH', startTime: at('09'), endTime: at('20') },
     { route: 'search', startTime: at('10'), endTime: at('20') },
     { route: 'present', videoId: 'north', timestamp: at('04') },
     { route: 'snapshot', videoId: 'north', timestamp: at('04') },
+    { route: 'snapshot', videoId: 'north', timestamp: at('10') },
     { route: 'clip', videoId: 'north', ...range },
     { route: 'sample-frames', videoId: 'north', startTime: at('00'), endTime: at('10'), frameCount: 2 },
     { route: 'snapshot', videoId: 'north', timestamp: at('11') },
@@ -55,7 +56,9 @@ test('an agent finds a recording, shows it, takes pictures and cuts a clip, and 
     item: { title: 'North arm', initialSeekSeconds: 4, durationSeconds: 10, kind: 'source' },
   });
   const item = shown?.item as { resourceId: string };
-  expect(Buffer.from(String(picture?.dataBase64), 'base64').subarray(0, 2).toString('hex')).toBe('ffd8');
+  for (const taken of [picture, last]) {
+    expect(Buffer.from(String(taken?.dataBase64), 'base64').subarray(0, 2).toString('hex')).toBe('ffd8');
+  }
   expect(frames).toMatchObject({ frames: [{ timestamp: at('02') }, { timestamp: at('07') }] });
   expect(late).toEqual({
     error: `timestamp ${at('11')} is outside the recording range ${at('00')} – ${at('10')}`,
