@@ -8,6 +8,7 @@ export const DRAWING_FAILURES = [
     '在这里编辑过的版本已不在 cad 文件夹中，现在显示的是原文件。',
     'The version edited here is no longer in the cad folder, so this is the original file.',
   ],
+  ['这份图纸的文件已不在 cad 文件夹中。', 'The file of this drawing is no longer in the cad folder.'],
   ['{{name}} 不是 DXF 图纸。', '{{name}} is no DXF drawing.'],
   [
     '{{name}} 是 DWG 文件，请先在 CAD 程序中另存为 DXF。',

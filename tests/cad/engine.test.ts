@@ -199,7 +199,12 @@ describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
     copyFileSync(noted.out('r2.dxf'), join(workspace, 'cad/site/r2.dxf'));
     const [script = ''] = /(?<=<<'PY'\n).*?(?=^PY$)/ms.exec(readFileSync(SKILL, 'utf8')) ?? [];
     const [handle = ''] = noted.result.plan?.sampleHandles ?? [];
-    const lines = script.replace('site/r3', 'site/r2').replace('1A2', handle).split('\n');
+    const [road] = (await inspect()).result.entities?.filter(({ layer }) => layer === '道路边线') ?? [];
+    const lines = script
+      .replace('site/r3', 'site/r2')
+      .replace('1A2', handle)
+      .replace('1C4', road?.handle ?? '')
+      .split('\n');
     // This drawing has no block with attributes.
     const taught = await output(['-c', lines.filter((line) => !line.includes('get_attrib')).join('\n')]);
     expect(taught).toMatchObject({ code: 0, stderr: '' });
@@ -207,7 +212,7 @@ describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
     const base = { fileId: 'site', baseRevision: 2, expectedSha256: noted.result.drawing?.sha256 };
     const candidate = { kind: 'commit-candidate', sourcePath: 'draft.dxf', candidateMode: 'based-on-current' };
     const { result, out } = await run('draw', { ...candidate, ...base, dryRun: false });
-    expect(result).toMatchObject({ ok: true, plan: { wouldCreate: 1, wouldModify: 1, wouldDelete: 0 } });
+    expect(result).toMatchObject({ ok: true, plan: { wouldCreate: 2, wouldModify: 2, wouldDelete: 0 } });
     expect(readFileSync(out('r3.dxf'), 'utf8')).toMatch(/^3\.50$/m);
   });
 
