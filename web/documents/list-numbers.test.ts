@@ -14,7 +14,8 @@ test.each([
   expect([4, 10, 28].map((number) => listNumber(number, form))).toEqual(written);
 });
 
-test('Chinese numbers name a gap once', () => {
+test('Chinese numbers name a gap once, and endless numbers stay plain', () => {
+  expect(listNumber(1e12, 'upperRoman')).toBe('1000000000000');
   const written = [105, 110, 1_005, 1_050].map((number) => listNumber(number, 'chineseCounting'));
   expect(written).toEqual(['一百零五', '一百一十', '一千零五', '一千零五十']);
 });

@@ -9,6 +9,9 @@ const PLACES = [
   ...['Eleventh', 'Twelfth'],
 ];
 
+/** A damaged file may count from any number, and some forms would then be endless. */
+const LARGEST = 9_999;
+
 const FORMS: Readonly<Record<string, (number: number) => string | undefined>> = {
   none: () => '',
   decimalZero: (number) => String(number).padStart(2, '0'),
@@ -47,7 +50,7 @@ const FORMS: Readonly<Record<string, (number: number) => string | undefined>> = 
  */
 export function listNumber(number: number, form: string): string {
   if (/^0+1$/.test(form)) return String(number).padStart(form.length, '0');
-  return FORMS[form]?.(number) ?? String(number);
+  return (number <= LARGEST ? FORMS[form]?.(number) : undefined) ?? String(number);
 }
 
 function roman(number: number): string {
@@ -69,8 +72,7 @@ function inRow(first: number, number: number): string | undefined {
   return number > 0 && number <= 20 ? String.fromCharCode(first + number - 1) : undefined;
 }
 
-function chinese(number: number, digits = '零一二三四五六七八九', units = ['', '十', '百', '千']): string | undefined {
-  if (number > 9_999) return undefined;
+function chinese(number: number, digits = '零一二三四五六七八九', units = ['', '十', '百', '千']): string {
   const written = [...String(number)]
     .map((digit, place, { length }) =>
       digit === '0' ? '零' : (digits[Number(digit)] ?? '') + units[length - 1 - place],

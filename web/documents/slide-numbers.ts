@@ -1,3 +1,4 @@
+import { listNumber } from './list-numbers.ts';
 import type { SlidePart } from './slide-part.ts';
 
 /**
@@ -6,7 +7,6 @@ import type { SlidePart } from './slide-part.ts';
  */
 
 const COUNTED = '\uf8f2';
-const DIGITS = '〇一二三四五六七八九';
 
 export function markNumbers(slide: SlidePart): void {
   for (const counted of slide.all('buAutoNum')) {
@@ -30,34 +30,17 @@ export function markOf(scheme: string, number: number): string {
   return scheme.endsWith('Period') ? `${written}.` : written;
 }
 
+const FORMS: Readonly<Record<string, string>> = {
+  alphaLc: 'lowerLetter',
+  alphaUc: 'upperLetter',
+  romanLc: 'lowerRoman',
+  romanUc: 'upperRoman',
+};
+
 function writtenIn(scheme: string, number: number): string {
-  if (scheme.startsWith('alphaLc')) return lettersOf(number).toLowerCase();
-  if (scheme.startsWith('alphaUc')) return lettersOf(number);
-  if (scheme.startsWith('romanLc')) return romanOf(number).toLowerCase();
-  if (scheme.startsWith('romanUc')) return romanOf(number);
-  if (scheme.startsWith('ea1')) return chineseOf(number);
+  if (scheme.startsWith('ea1')) return listNumber(number, 'chineseCounting');
   if (scheme.startsWith('circleNum') && number <= 20) {
     return String.fromCodePoint((scheme.includes('Black') ? (number > 10 ? 0x24e0 : 0x2775) : 0x245f) + number);
   }
-  return String(number);
-}
-
-function lettersOf(number: number): string {
-  return String.fromCharCode(65 + ((number - 1) % 26)).repeat(Math.ceil(number / 26));
-}
-
-function romanOf(number: number): string {
-  const signs = { M: 1000, CM: 900, D: 500, CD: 400, C: 100, XC: 90, L: 50, XL: 40, X: 10, IX: 9, V: 5, IV: 4, I: 1 };
-  let rest = number;
-  return Object.entries(signs).reduce((written, [sign, value]) => {
-    const times = Math.floor(rest / value);
-    rest -= times * value;
-    return written + sign.repeat(times);
-  }, '');
-}
-
-function chineseOf(number: number): string {
-  const [tens, ones] = [Math.floor(number / 10), number % 10];
-  if (tens > 9) return [...String(number)].map((digit) => DIGITS[Number(digit)]).join('');
-  return `${tens > 1 ? DIGITS[tens] : ''}${tens > 0 ? '十' : ''}${ones > 0 ? DIGITS[ones] : ''}`;
+  return listNumber(number, FORMS[scheme.slice(0, 7)] ?? 'decimal');
 }

@@ -31,6 +31,7 @@ interface List {
   readonly restarted: readonly number[];
 }
 
+const LEVELS = 9;
 const GAPS: Readonly<Record<string, string>> = { nothing: '', space: '\\a0' };
 
 export class WordNumbers {
@@ -47,27 +48,15 @@ export class WordNumbers {
     this.styles = new Map(styles.map((style) => [style.id, style]));
   }
 
-  /** Numbers the paragraphs of a text. */
+  /** Numbers the paragraphs of a text. Those in its text boxes are counted for themselves. */
   number(root: Piece): void {
-    const counts = new Map<string, (number | undefined)[]>();
-    const restarted = new Set<string>();
-    const visit = (piece: Piece) => {
-      const place = piece.type === 'paragraph' ? this.placeOf(piece) : undefined;
-      const list = place && this.listOf(place.id);
-      if (place && list) {
-        piece.numbering = place;
-        const count = counts.get(list.model) ?? [];
-        counts.set(list.model, count);
-        if (list.restarted.includes(place.level) && !restarted.has(place.id)) {
-          count[place.level] = undefined;
-          restarted.add(place.id);
-        }
-        advance(count, list, place.level);
-        this.write(piece, count, list, place.level);
-      }
-      for (const child of piece.children ?? []) visit(child);
+    const [text, boxes] = [new Count(), new Count()];
+    const visit = (piece: Piece, count: Count) => {
+      const isParagraph = piece.type === 'paragraph';
+      if (isParagraph) this.numberParagraph(piece, count);
+      for (const child of piece.children ?? []) visit(child, isParagraph ? boxes : count);
     };
-    visit(root);
+    visit(root, text);
   }
 
   /** The style sheet that puts the numbers in front of the paragraphs. */
@@ -77,12 +66,17 @@ export class WordNumbers {
       .join('\n');
   }
 
-  private write(piece: Piece, count: readonly (number | undefined)[], { levels }: List, place: number): void {
-    const level = levels[place];
+  private numberParagraph(piece: Piece, count: Count): void {
+    const place = this.placeOf(piece);
+    const list = place && this.listOf(place.id);
+    if (!list) return;
+    piece.numbering = place;
+    const numbers = count.next(place, list);
+    const level = list.levels[place.level];
     if (!level || level.form === 'bullet') return;
     const text = level.text.replace(/%(\d)/g, (_, number) => {
-      const form = levels[Number(number) - 1]?.form ?? 'decimal';
-      return listNumber(count[Number(number) - 1] ?? 1, level.isPlain && form !== 'none' ? 'decimal' : form);
+      const form = list.levels[Number(number) - 1]?.form ?? 'decimal';
+      return listNumber(numbers[Number(number) - 1] ?? 1, level.isPlain && form !== 'none' ? 'decimal' : form);
     });
     const content = text.replace(/["\\]/g, '\\$&') + (text && level.gap);
     const name = this.written.get(content) ?? `number-${this.written.size + 1}`;
@@ -105,7 +99,7 @@ export class WordNumbers {
       .map((style) => levels.findIndex((level) => level?.style === style.id))
       .find((level) => level >= 0);
     const level = numbering?.level ?? linked ?? inherited.find((own) => own?.level !== undefined)?.level ?? 0;
-    return { id, level };
+    return { id, level: Math.min(level, LEVELS - 1) };
   }
 
   private listOf(id: string): List | undefined {
@@ -150,14 +144,27 @@ export class WordNumbers {
   }
 }
 
-/** Counts a paragraph at this level. */
-function advance(count: (number | undefined)[], { levels }: List, place: number): void {
-  const startOf = (level: number) => levels[level]?.start ?? 1;
-  for (let level = 0; level < place; level += 1) count[level] ??= startOf(level);
-  const before = count[place];
-  count[place] = before === undefined ? startOf(place) : before + 1;
-  for (let level = place + 1; level < 9; level += 1) {
-    if (place < (levels[level]?.restart ?? level)) count[level] = undefined;
+/** How far the lists of a text have been counted. */
+class Count {
+  private readonly models = new Map<string, (number | undefined)[]>();
+  private readonly restarted = new Set<string>();
+
+  /** Counts a paragraph, and returns the numbers of all levels. */
+  next({ id, level: place }: DrawnLevel, { model, levels, restarted }: List): readonly (number | undefined)[] {
+    const numbers = this.models.get(model) ?? [];
+    this.models.set(model, numbers);
+    if (restarted.includes(place) && !this.restarted.has(id)) {
+      this.restarted.add(id);
+      numbers[place] = undefined;
+    }
+    const startOf = (level: number) => levels[level]?.start ?? 1;
+    for (let level = 0; level < place; level += 1) numbers[level] ??= startOf(level);
+    const before = numbers[place];
+    numbers[place] = before === undefined ? startOf(place) : before + 1;
+    for (let level = place + 1; level < LEVELS; level += 1) {
+      if (place < (levels[level]?.restart ?? level)) numbers[level] = undefined;
+    }
+    return numbers;
   }
 }
 
