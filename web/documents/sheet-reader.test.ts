@@ -74,3 +74,8 @@ test('rows have room for the usual font, even if the sheet gives them the height
   // A cell without a format has the first one.
   expect([large.freeRowsWith([0]), large.freeRowsWith([1])]).toEqual([[0], []]);
 });
+
+test('thousands of empty rows with a format take no longer than others', { timeout: 5_000 }, () => {
+  const empty = '<row s="1" customFormat="1"></row>'.repeat(65_535);
+  expect(sheet(`<row r="1"><c r="B1"><v>1</v></c></row>${empty}`)).toMatchObject({ rowCount: 65_536, columnCount: 2 });
+});
