@@ -142,7 +142,7 @@ function parseEncoding(layer: Fields<never>, type: GeoLayerType): Record<string,
     if (!LAYER_CHANNELS[type].has(channel)) {
       return encoding.fail(channel, fault('unsupported_value', `${channel} is not supported by ${type} layers.`));
     }
-    const message = `Invalid ${channel} value. Check mode, field, output type, stop order, and channel limits.`;
+    const message = `Invalid ${channel} value. Check mode, field, output type, fallback (categorical), default (step), stop order, and channel limits.`;
     const read = (value: unknown) => parseVisualValue(value, channel);
     return [channel, encoding.required(channel, read, fault('unsupported_value', message))] as const;
   });

@@ -94,7 +94,7 @@ test.each<[object, string, string, string]>([
     layers({ encoding: { width: red } }),
     'unsupported_value',
     '.layers[1].encoding.width',
-    'Invalid width value. Check mode, field, output type, stop order, and channel limits.',
+    'Invalid width value. Check mode, field, output type, fallback (categorical), default (step), stop order, and channel limits.',
   ],
   [layers({ type: 'label' }), 'missing_text_field', '.layers[1].encoding.textField', 'Label layers require textField.'],
   [layers({ chart: null }), 'unsupported_value', '.layers[1].chart', 'Only chart layers may define chart settings.'],

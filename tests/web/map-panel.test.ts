@@ -79,7 +79,7 @@ test('every feature has the colour that the scene gives its value, and never the
   };
   const drawn = await coloursOf(
     scene,
-    ENCODINGS.flatMap((_, row) => VALUES.map((_, column) => [(column - 4.5) * 40, (row - 2) * 40])),
+    ENCODINGS.flatMap((_, row) => VALUES.map((_, column) => [(column - 4.5) * 40, (row - 2) * 40] as const)),
   );
   expect(drawn).toEqual(ENCODINGS.flatMap(([, colours]) => colours));
 });
@@ -134,8 +134,10 @@ test('places, roads and areas in the same data are each drawn as what they are',
     'edge of the area': [100, 0],
     'edge of the place': [16, 100],
     'place without a number': [-100, 100],
+    // The list of layers is below the map.
+    'layer in the list': [38, -20, 'corner'],
     ground: [200, -100],
-  };
+  } as const;
   const colours = await coloursOf(scene, Object.values(places));
   const ground = colours.at(-1);
   expect(Object.fromEntries(Object.keys(places).map((name, index) => [name, colours[index]]))).toEqual({
@@ -145,12 +147,19 @@ test('places, roads and areas in the same data are each drawn as what they are',
     'edge of the area': '#aa0000',
     'edge of the place': '#0000aa',
     'place without a number': NO_DATA,
+    'layer in the list': '#0000aa',
     ground,
   });
 });
 
-/** Returns the colours that a picture of the map has at places given in pixels from its middle. */
-async function coloursOf(scene: GeoScene, places: readonly (readonly number[])[]): Promise<string[]> {
+/**
+ * Returns the colours that a picture has at places given in pixels from the middle of the map, or from the picture's
+ * lower left corner.
+ */
+async function coloursOf(
+  scene: GeoScene,
+  places: readonly (readonly [x: number, y: number, from?: 'corner'])[],
+): Promise<string[]> {
   const page = await openMap(scene, '');
   await page.getByRole('button', { name: 'Save screenshot' }).click();
   await page.getByText('Map screenshot saved').waitFor();
@@ -162,8 +171,8 @@ async function coloursOf(scene: GeoScene, places: readonly (readonly number[])[]
     const context = new OffscreenCanvas(picture.width, picture.height).getContext('2d');
     const { clientWidth: width = 0, clientHeight: height = 0 } = document.querySelector('.map-canvas') ?? {};
     context?.drawImage(picture, 0, 0);
-    return wanted.map(([x = 0, y = 0]) => {
-      const [left, top] = [Math.round(width / 2 + x), Math.round(height / 2 + y)];
+    return wanted.map(([x, y, from]) => {
+      const [left, top] = from ? [x, picture.height + y] : [Math.round(width / 2 + x), Math.round(height / 2 + y)];
       const pixel = context?.getImageData(left, top, 1, 1).data.subarray(0, 3) ?? [];
       return `#${Array.from(pixel, (channel) => channel.toString(16).padStart(2, '0')).join('')}`;
     });

@@ -2,7 +2,7 @@ import type { Map as LibraryMap } from 'maplibre-gl';
 import type { GeoScene } from '../../contracts/geo.ts';
 import type { GeoLayer } from '../../contracts/geo-layers.ts';
 import { i18n } from '../i18n/i18n.ts';
-import { type LegendSection, legendOf, markWidth } from './legend.ts';
+import { type LegendSection, layerMark, legendOf, markWidth } from './legend.ts';
 
 /** Pictures of the map for reports and for the agent, with its legend, layers and description. */
 
@@ -126,11 +126,12 @@ export function composeMapScreenshot(
 
 function drawLayer(
   context: CanvasRenderingContext2D,
-  { id, title = id, type }: GeoLayer,
+  layer: GeoLayer,
   isVisible: boolean,
   { x, y, width }: { readonly x: number; readonly y: number; readonly width: number },
   colors: Colors,
 ): void {
+  const { id, title = id, type } = layer;
   context.fillStyle = isVisible ? colors.ticked : colors.surface;
   context.fillRect(x + 1, y + 8, 11, 11);
   context.beginPath();
@@ -145,6 +146,10 @@ function drawLayer(
   context.lineWidth = isVisible ? 1.5 : 1;
   context.stroke();
 
+  context.globalAlpha = isVisible ? 1 : 0.35;
+  drawLayerMark(context, layer, { x: x + 18, middle: y + 13.5 }, colors);
+  context.globalAlpha = 1;
+
   const typeName = i18n.t(`geo.type.${type}`);
   context.font = `10px ${colors.font}`;
   context.fillStyle = colors.tertiary;
@@ -152,7 +157,32 @@ function drawLayer(
   context.fillText(typeName, x + width - typeWidth, y + 18);
   context.font = `11px ${colors.font}`;
   context.fillStyle = isVisible ? colors.primary : colors.tertiary;
-  context.fillText(shortened(context, title, Math.max(1, width - typeWidth - 28)), x + 18, y + 18);
+  context.fillText(shortened(context, title, Math.max(1, width - typeWidth - 48)), x + 38, y + 18);
+}
+
+/** Draws the colours of a layer as the list beside the map does. */
+function drawLayerMark(
+  context: CanvasRenderingContext2D,
+  layer: GeoLayer,
+  { x, middle }: { readonly x: number; readonly middle: number },
+  { tertiary }: Colors,
+): void {
+  const { mark, colors } = layerMark(layer);
+  const [width, height] = { circle: [10, 10], line: [14, 4], fill: [14, 10] }[mark] as [number, number];
+  const left = x + (14 - width) / 2;
+  context.save();
+  context.beginPath();
+  context.roundRect(left, middle - height / 2, width, height, mark === 'circle' ? 5 : 2);
+  context.clip();
+  for (const [index, color] of colors.entries()) {
+    context.fillStyle = color;
+    context.fillRect(left + (index * width) / colors.length, middle - height / 2, width / colors.length, height);
+  }
+  // Makes a colour visible that is as light as the background.
+  context.strokeStyle = tertiary;
+  context.lineWidth = 1;
+  context.stroke();
+  context.restore();
 }
 
 /** Draws the legend, putting each section into the shortest column. Returns the height that it takes. */
