@@ -14,8 +14,17 @@ import { HeldCalls, lifetime, randomId } from './held-calls.ts';
  */
 
 export type GeoScreenshotOutcome =
-  | { status: 'captured'; filename: string; relativePath: string; bytes: number }
+  | ({ status: 'captured'; relativePath: string } & Omit<SavedPicture, 'path'>)
   | { status: 'failed'; reason: ScreenshotFailure };
+
+interface SavedPicture {
+  filename: string;
+  path: string;
+  bytes: number;
+  /** In pixels, by which the agent knows how much room the picture will take in a report. */
+  width: number;
+  height: number;
+}
 
 type ScreenshotFailure =
   | 'timeout'
@@ -27,6 +36,8 @@ type ScreenshotFailure =
 
 const MAX_GEO_SCREENSHOT_BYTES = 10 * 1024 * 1024;
 const PNG_SIGNATURE = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
+/** After the signature come the width and the height, among others. */
+const PNG_HEADER_BYTES = 24;
 const PNG_URL = /^data:image\/png;base64,([A-Za-z0-9+/]*={0,2})$/;
 const NAMES_A_SECOND = 1_000;
 const CAPTURE_FAILURES = ['scene_revision_changed', 'visualization_changed', 'capture_failed'] as const;
@@ -74,8 +85,8 @@ export class GeoScreenshots {
     const { status, reason, dataUrl } = asRecord(value) ?? {};
     if (status === 'captured') {
       const { visualizationId, sceneRevision } = request;
-      const { filename, bytes } = saveScreenshot(session, { visualizationId, sceneRevision, dataUrl });
-      return this.finish(session, request, { status, filename, relativePath: filename, bytes });
+      const { path: _, ...picture } = saveScreenshot(session, { visualizationId, sceneRevision, dataUrl });
+      return this.finish(session, request, { status, relativePath: picture.filename, ...picture });
     }
     const failure = CAPTURE_FAILURES.find((known) => known === reason);
     if (status === 'failed' && failure) return this.finish(session, request, { status, reason: failure });
@@ -101,7 +112,7 @@ export class GeoScreenshots {
 }
 
 /** Saves a picture in the workspace under a name that isn't taken. */
-export function saveScreenshot(session: GeoSession, value: unknown): { filename: string; path: string; bytes: number } {
+export function saveScreenshot(session: GeoSession, value: unknown): SavedPicture {
   requireGeo(session);
   const picture = asRecord(value) ?? {};
   namedVisualization(session, picture);
@@ -109,14 +120,15 @@ export function saveScreenshot(session: GeoSession, value: unknown): { filename:
   const encoded = typeof dataUrl === 'string' ? PNG_URL.exec(dataUrl)?.[1] : undefined;
   if (encoded === undefined) throw new Failure('Map screenshot must be a base64 PNG data URL.');
   const image = Buffer.from(encoded, 'base64');
-  if (image.length > MAX_GEO_SCREENSHOT_BYTES || !image.subarray(0, 8).equals(PNG_SIGNATURE)) {
+  const isPicture = image.length >= PNG_HEADER_BYTES && image.subarray(0, 8).equals(PNG_SIGNATURE);
+  if (!isPicture || image.length > MAX_GEO_SCREENSHOT_BYTES) {
     const limit = MAX_GEO_SCREENSHOT_BYTES / 1024 ** 2;
     throw new Failure(`Map screenshot must be a valid PNG no larger than ${limit} MiB.`, { status: 413 });
   }
   const filename = screenshotName(session.cwd);
   const path = join(session.cwd, filename);
   writeFileSync(path, image, { flag: 'wx', mode: 0o600 });
-  return { filename, path, bytes: image.length };
+  return { filename, path, bytes: image.length, width: image.readUInt32BE(16), height: image.readUInt32BE(20) };
 }
 
 function screenshotName(directory: string): string {

@@ -1,5 +1,7 @@
 import { parseCitationEnvelope } from '../../contracts/citation.ts';
 
+const SHOWN_CHARACTERS = 30;
+
 /**
  * Returns what the model needs to cite each item and to find its file again. Digests and times would take up half of
  * the answer.
@@ -15,7 +17,18 @@ export function whatToCite(citations: unknown): object | undefined {
       sourceVersionId,
       evidence: envelope.evidence
         .filter((item) => item.sourceVersionId === sourceVersionId)
-        .map(({ evidenceId, contentKind, locator }) => ({ evidenceId, contentKind, locator })),
+        .map(({ evidenceId, contentKind, locator, text }) => ({
+          evidenceId,
+          contentKind,
+          locator,
+          text: text && beginningOf(text),
+        })),
     })),
   };
+}
+
+/** Is enough to tell which id belongs to which of the texts. */
+function beginningOf(text: string): string {
+  const characters = [...text];
+  return characters.length > SHOWN_CHARACTERS ? `${characters.slice(0, SHOWN_CHARACTERS).join('')}…` : text;
 }
