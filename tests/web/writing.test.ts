@@ -161,6 +161,17 @@ test('a message is sent once, even if the answer of the host is lost or its user
   }
   await eventually('the last answer', async () => (await page.getByText('Noted.').count()) === 4);
   expect(server.requests).toHaveLength(4);
+
+  // The page is loaded again before the host could answer.
+  await page.route('**/api/rpc', async (route) => {
+    if (isPrompt(route.request().postData())) await route.fetch();
+    else await route.fallback();
+  });
+  await say(page, 'Thanks');
+  await said('Thanks').waitFor();
+  await page.reload();
+  await said('Thanks').waitFor();
+  await eventually('an empty field', async () => (await messageField(page).inputValue()) === '');
 });
 
 test('cells are pasted as text, files stay with their message, and a deleted one is named', async () => {

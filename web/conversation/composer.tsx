@@ -29,7 +29,7 @@ import { ContextUsageRing } from './context-usage-ring.tsx';
 import type { AttachmentRecords } from './message-attachment-cards.tsx';
 import { AgentQueue, QueuedPrompts } from './prompt-queues.tsx';
 import { SelectedContent } from './selected-content.tsx';
-import { sendableId, setSubmissionError, submitMessage, useSubmission } from './submissions.ts';
+import { resumeSubmission, sendableId, setSubmissionError, submitMessage, useSubmission } from './submissions.ts';
 import { UploadedFilesLibrary } from './uploaded-files-library.tsx';
 import { useAttachmentUpload } from './use-attachment-upload.ts';
 import { useFileIntake } from './use-file-intake.ts';
@@ -93,6 +93,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     return () => observer.disconnect();
   }, []);
 
+  useEffect(() => resumeSubmission(sessionId), []);
   // Users open a conversation to write in it, or to go on where they were.
   useEffect(() => {
     focusField(field.current);

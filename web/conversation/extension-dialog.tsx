@@ -97,6 +97,8 @@ export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
     <UnaskedDialog
       title={title}
       about={prompt}
+      // It has come back because the answer couldn't be sent.
+      isReply={request.answerError !== undefined}
       isBusy={() => isWriting() || Boolean(sessionId && composerDraftStore.getMessage(sessionId).trim())}
       {...(prompt && { 'aria-describedby': promptId })}
       onOpenAutoFocus={(event) => {

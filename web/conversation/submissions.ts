@@ -1,8 +1,9 @@
 import { failureCode, failureText } from '../i18n/failure-text.ts';
 import { i18n } from '../i18n/i18n.ts';
+import { readStoredList, storeList } from '../i18n/stored-value.ts';
 import type { Prompt } from '../runtime/agent-commands.ts';
 import { UNCERTAIN_DELIVERY } from '../runtime/agent-commands.ts';
-import { composerDraftStore, type PendingAttachment } from '../runtime/composer-drafts.ts';
+import { composerDraftStore, type PendingAttachment, SENDING_PREFIX } from '../runtime/composer-drafts.ts';
 import { createStore, watchChanges } from '../runtime/create-store.ts';
 import { canvasContextStore, mapContextStore } from '../runtime/message-contexts.ts';
 import { browserKernel } from '../runtime/page.ts';
@@ -23,6 +24,8 @@ interface Submission {
 interface PreparedMessage {
   readonly draft: string;
   readonly prompt: Prompt;
+  /** How often the conversation had these words before. */
+  readonly earlierCount: number;
 }
 
 const NOTHING: Submission = { step: null, error: '' };
@@ -57,16 +60,24 @@ export async function submitMessage(
   waits.get(conversationId)?.();
   change(conversationId, { step: 'sending', error: '' });
   const message = prepare(conversationId);
-  const earlierCount = countSent(message);
+  storeList(SENDING_PREFIX + conversationId, [message]);
   try {
     await deliver(message, mode, activate);
     clear(message);
+    storeList(SENDING_PREFIX + conversationId, []);
   } catch (cause) {
     const error = (await missingFile(message, cause)) ?? failureText(cause, i18n.t('conversation.sendFailed'));
     change(conversationId, { error });
-    if (UNCERTAIN_DELIVERY.includes(String(failureCode(cause)))) clearOnArrival(message, earlierCount);
+    if (UNCERTAIN_DELIVERY.includes(String(failureCode(cause)))) clearOnArrival(message);
+    else storeList(SENDING_PREFIX + conversationId, []);
   }
   change(conversationId, { step: null });
+}
+
+/** Continues with a message that was on its way when the page was closed. */
+export function resumeSubmission(conversationId: string): void {
+  const [message] = readStoredList<PreparedMessage>(SENDING_PREFIX + conversationId);
+  if (message && !submissions.get()[conversationId] && !waits.has(conversationId)) clearOnArrival(message);
 }
 
 function prepare(conversationId: string): PreparedMessage {
@@ -77,7 +88,13 @@ function prepare(conversationId: string): PreparedMessage {
   const wordless =
     attachmentIds.length > 0 ? 'attachmentOnly' : geoContextIds.length > 0 ? 'geoContextOnly' : 'canvasContextOnly';
   const message = draft.trim() || i18n.t(`conversation.${wordless}`);
-  return { draft, prompt: { sessionId: conversationId, message, attachmentIds, geoContextIds, canvasContextIds } };
+  // Without its history, an old message with the same words would be taken for this one.
+  const isLoaded = stores.conversation.find(conversationId) !== undefined;
+  const earlierCount = isLoaded
+    ? stores.conversation.countUserMessages(conversationId, message)
+    : Number.MAX_SAFE_INTEGER;
+  const prompt = { sessionId: conversationId, message, attachmentIds, geoContextIds, canvasContextIds };
+  return { draft, prompt, earlierCount };
 }
 
 async function deliver(
@@ -109,15 +126,11 @@ function clear({ draft, prompt }: PreparedMessage): void {
   for (const id of canvasContextIds) canvasContextStore.remove(sessionId, id);
 }
 
-function countSent({ prompt }: PreparedMessage): number {
-  return stores.conversation.countUserMessages(prompt.sessionId, prompt.message);
-}
-
 /** If only the host's answer was lost, the message appears in the conversation, and must not be sent again. */
-function clearOnArrival(message: PreparedMessage, earlierCount: number): void {
-  const { sessionId } = message.prompt;
+function clearOnArrival(message: PreparedMessage): void {
+  const { sessionId, message: text } = message.prompt;
   const look = () => {
-    if (countSent(message) <= earlierCount) return;
+    if (stores.conversation.countUserMessages(sessionId, text) <= message.earlierCount) return;
     waits.get(sessionId)?.();
     clear(message);
     change(sessionId, { error: '' });
@@ -135,6 +148,7 @@ function clearOnArrival(message: PreparedMessage, earlierCount: number): void {
   waits.set(sessionId, () => {
     for (const end of endings) end();
     waits.delete(sessionId);
+    storeList(SENDING_PREFIX + sessionId, []);
   });
   // The message may have been faster than the failure.
   look();

@@ -18,6 +18,8 @@ interface Draft {
 
 const TEXT_PREFIX = 'brelk-composer-draft:';
 const FILES_PREFIX = 'brelk-composer-files:';
+/** The message on its way, in case the page is loaded again before the host has answered. */
+export const SENDING_PREFIX = 'brelk-composer-sending:';
 
 const drafts = createStore<Readonly<Record<string, Draft>>>({});
 /** The drafts that the page had when it was closed. */
