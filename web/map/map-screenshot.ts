@@ -11,7 +11,7 @@ const RENDER_LIMIT_MS = 50_000;
 const PROBE_SIZE = 16;
 
 const MARGIN = 13;
-const COLUMNS = 3;
+const MOST_COLUMNS = 3;
 const COLUMN_GAP = 12;
 const ROW_HEIGHT = 28;
 const LINE_HEIGHT = 18;
@@ -91,12 +91,13 @@ export function composeMapScreenshot(
   const colors = colorsOf(container);
   const isVisible = ({ id, visible }: GeoLayer) => visibilityOverrides.get(id) ?? visible !== false;
 
-  const columnWidth = (width - 2 * MARGIN - (COLUMNS - 1) * COLUMN_GAP) / COLUMNS;
+  const layers = scene.layers.toReversed();
+  const columns = Math.max(1, Math.min(MOST_COLUMNS, layers.length));
+  const columnWidth = (width - 2 * MARGIN - (columns - 1) * COLUMN_GAP) / columns;
   const measuring = newContext(1, 1);
   const sections = legendOf(scene, isVisible);
-  const keyHeight = drawKey(measuring, sections, { top: 0, columnWidth }, colors);
-  const layers = scene.layers.toReversed();
-  const listHeight = layers.length > 0 ? ROW_HEIGHT * Math.ceil(layers.length / COLUMNS) + 12 : 0;
+  const keyHeight = drawKey(measuring, sections, { top: 0, columns, columnWidth }, colors);
+  const listHeight = layers.length > 0 ? ROW_HEIGHT * Math.ceil(layers.length / columns) + 12 : 0;
   measuring.font = `11px ${colors.font}`;
   const lines = wrapped(measuring, scene.metadata.description ?? '', Math.max(1, width - 2 * MARGIN));
   const textHeight = lines.length > 0 ? LINE_HEIGHT * lines.length + 14 : 0;
@@ -110,11 +111,11 @@ export function composeMapScreenshot(
   context.fillStyle = colors.surface;
   context.fillRect(0, height, width, textTop + textHeight - height);
   if (sections.length > 0) separate(context, height, width, colors);
-  drawKey(context, sections, { top: height, columnWidth }, colors);
+  drawKey(context, sections, { top: height, columns, columnWidth }, colors);
   if (layers.length > 0) separate(context, listTop, width, colors);
   for (const [index, layer] of layers.entries()) {
-    const x = MARGIN + (index % COLUMNS) * (columnWidth + COLUMN_GAP);
-    const y = listTop + 6 + ROW_HEIGHT * Math.floor(index / COLUMNS);
+    const x = MARGIN + (index % columns) * (columnWidth + COLUMN_GAP);
+    const y = listTop + 6 + ROW_HEIGHT * Math.floor(index / columns);
     drawLayer(context, layer, isVisible(layer), { x, y, width: columnWidth }, colors);
   }
   if (lines.length > 0) separate(context, textTop, width, colors);
@@ -189,10 +190,10 @@ function drawLayerMark(
 function drawKey(
   context: CanvasRenderingContext2D,
   sections: readonly LegendSection[],
-  { top, columnWidth }: { readonly top: number; readonly columnWidth: number },
+  { top, columns, columnWidth }: { readonly top: number; readonly columns: number; readonly columnWidth: number },
   colors: Colors,
 ): number {
-  const heights = Array.from({ length: COLUMNS }, () => 0);
+  const heights = Array.from({ length: columns }, () => 0);
   let column = 0;
   let former: string | undefined;
   for (const section of sections) {
