@@ -76,21 +76,30 @@ export function cellFormat(code: string, hasLateDates = false): CellFormat {
     /^general$/i.test(piece) || (isText && piece === '@') ? '0' : piece,
   );
   const isLate = hasLateDates && isDateFormat(usual) && !/\[(?:h+|m+|s+)\]/i.test(usual);
-  const changesText = format(usual, 'x').trim() !== 'x';
+  const changesText = formatted(usual, 'x').trim() !== 'x';
   const hasWeekday = usual.includes(WEEKDAY);
   const hasRed = /\[(?:red|color *3)\]/i.test(usual);
 
   function write(value: number | string): string {
-    if (typeof value === 'string') return changesText ? format(usual, value) : value;
+    if (typeof value === 'string') return changesText ? formatted(usual, value) : value;
     if (isLate && value < 0) return `-${write(-value)}`;
-    const written = format(Number.isSafeInteger(value) ? whole : usual, isLate ? value + LATE_DAYS : value, OPTIONS);
-    return hasWeekday ? written.replaceAll(`${WEEKDAY}周`, '') : written;
+    const text = formatted(Number.isSafeInteger(value) ? whole : usual, isLate ? value + LATE_DAYS : value);
+    return hasWeekday ? text.replaceAll(`${WEEKDAY}周`, '') : text;
   }
   return {
     code: code || 'General',
     write,
     isRed: (value) => hasRed && /^(?:red|#ff0000)$/i.test(String(formatColor(usual, value))),
   };
+}
+
+function formatted(code: string, value: number | string): string {
+  try {
+    return format(code, value, OPTIONS);
+  } catch {
+    // Some formats are valid, but not for every value.
+    return String(value);
+  }
 }
 
 /** Converts a format of the Chinese Excel, and others that the library takes for something else. */
