@@ -11,6 +11,8 @@ const GRID_COLOR = '#e1e1e1';
 const AXIS_COLOR = '#bfbfbf';
 /** If there are more names than this, some are left out instead of slanting them all. */
 const MAXIMUM_SLANTED = 24;
+/** More numbers than this on an axis can't be read. */
+const MOST_STEPS = 50;
 /** How much of a category's space its bars take. */
 const BAR_SHARE = 0.68;
 
@@ -76,7 +78,8 @@ export function drawAxes(chart: Chart, whole: Box): string {
     parts.push(text(right?.axis.format(value) ?? '', box.x + box.width + 6, rightScale.at(value) + 4, 'start'));
   }
   for (const value of places) {
-    parts.push(text(String(value), placeScale.at(value), box.y + box.height + 15, 'middle'));
+    const label = plots[0]?.placeAxis?.format(value) ?? String(value);
+    parts.push(text(label, placeScale.at(value), box.y + box.height + 15, 'middle'));
   }
   if (!isScattered) {
     parts.push(
@@ -246,11 +249,12 @@ function placeTicks(plots: readonly Plot[]): number[] {
   const places = plots.flatMap(({ series }) =>
     series.flatMap(({ places }) => places.filter((place) => place !== undefined)),
   );
-  return niceTicks({ minimum: undefined, maximum: undefined }, places);
+  return niceTicks(plots[0]?.placeAxis ?? { minimum: undefined, maximum: undefined }, places);
 }
 
 /** Returns round values around the given ones. They start at zero unless that would leave most of the space empty. */
-function niceTicks({ minimum, maximum }: Pick<ValueAxis, 'minimum' | 'maximum'>, values: readonly number[]): number[] {
+function niceTicks(axis: Pick<ValueAxis, 'minimum' | 'maximum' | 'step'>, values: readonly number[]): number[] {
+  const { minimum, maximum } = axis;
   let [low, high] = values.reduce<[number, number]>(
     ([least, most], value) => [Math.min(least, value), Math.max(most, value)],
     [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY],
@@ -263,10 +267,12 @@ function niceTicks({ minimum, maximum }: Pick<ValueAxis, 'minimum' | 'maximum'>,
   if (high <= low) high = low + (Math.abs(low) || 1);
   const rough = (high - low) / 5;
   const magnitude = 10 ** Math.floor(Math.log10(rough));
-  const step = ([1, 2, 5, 10].find((factor) => factor * magnitude >= rough * 0.999) ?? 10) * magnitude;
+  const usual = ([1, 2, 5, 10].find((factor) => factor * magnitude >= rough * 0.999) ?? 10) * magnitude;
+  const isSensible = axis.step !== undefined && axis.step > 0 && (high - low) / axis.step < MOST_STEPS;
+  const step = isSensible ? (axis.step ?? usual) : usual;
   const start = minimum ?? Math.floor(low / step + 1e-9) * step;
   const count = Math.max(1, Math.ceil((high - start) / step - 1e-9));
-  const ticks = Array.from({ length: Math.min(count, 50) + 1 }, (_, index) =>
+  const ticks = Array.from({ length: Math.min(count, MOST_STEPS) + 1 }, (_, index) =>
     Number((start + index * step).toPrecision(12)),
   );
   return maximum === undefined ? ticks : [...ticks.filter((tick) => tick < maximum), maximum];

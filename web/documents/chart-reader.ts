@@ -23,6 +23,8 @@ export interface Plot {
   readonly kind: 'bar' | 'line' | 'area' | 'scatter' | 'pie';
   readonly series: readonly ChartSeries[];
   readonly axis: ValueAxis;
+  /** The lower axis of scattered points. */
+  readonly placeAxis?: ValueAxis | undefined;
   /** Whether bars run from left to right. */
   readonly isHorizontal: boolean;
   readonly stacking: 'none' | 'stacked' | 'percent';
@@ -35,6 +37,8 @@ export interface ValueAxis {
   readonly title: string;
   readonly minimum: number | undefined;
   readonly maximum: number | undefined;
+  /** How far its numbers are apart, if the file says so. */
+  readonly step?: number | undefined;
   readonly hasGrid: boolean;
   readonly isHidden: boolean;
   format(value: number): string;
@@ -76,7 +80,8 @@ export function readChart(xml: Document, accents: readonly string[]): Chart | un
   const groups = [...(area?.children ?? [])].filter(({ localName }) => localName.endsWith('Chart'));
   if (!area || groups.length === 0 || groups.some(({ localName }) => !KINDS[localName])) return undefined;
 
-  const lowerAxis = childrenOf(area, 'valAx').find((axis) => settingOf(axis, 'axPos') === 'b');
+  const scattered = groups.find(({ localName }) => localName === 'scatterChart');
+  const lowerAxis = scattered && axesOf(scattered, /^valAx$/)[0];
   const categoryAxis = descend(area, 'catAx') ?? descend(area, 'dateAx') ?? lowerAxis;
   const isReversed = settingOf(descend(categoryAxis, 'scaling'), 'orientation') === 'maxMin';
   const lateDates = descend(xml.documentElement, 'date1904');
@@ -92,10 +97,14 @@ export function readChart(xml: Document, accents: readonly string[]): Chart | un
     });
     first += series.length;
     const grouping = settingOf(group, 'grouping');
+    // Scatter charts have two value axes, the lower one first. Not all programs write on which side they are.
+    const [axis, placeAxis] = axesOf(group, /^valAx$/).toReversed();
+    const places = group.getElementsByTagNameNS('*', 'xVal')[0];
     return {
       kind,
       series,
-      axis: readAxis(area, group, series[0], formatter),
+      axis: readAxis(axis, series[0]?.format ?? formatter(undefined), formatter),
+      placeAxis: placeAxis && readAxis(placeAxis, formatter(formatCodeIn(places)), formatter),
       isHorizontal: settingOf(group, 'barDir') === 'bar',
       stacking: grouping === 'stacked' ? 'stacked' : grouping === 'percentStacked' ? 'percent' : 'none',
       hole: group.localName === 'doughnutChart' ? Number(settingOf(group, 'holeSize') ?? 50) / 100 : 0,
@@ -154,7 +163,7 @@ function readSeries(
   const format = formatter(formatCodeIn(values));
   const series = {
     name: textIn(descend(element, 'tx')),
-    categories: textsIn(descend(element, 'cat'), formatter),
+    categories: textsIn(descend(element, 'cat'), formatter, ownFormat(axesOf(group, /^(?:cat|date)Ax$/)[0])),
     values: numbersIn(values),
   };
   return {
@@ -185,26 +194,38 @@ function reversed(series: ChartSeries): ChartSeries {
   };
 }
 
-function readAxis(area: Element, group: Element, series: ChartSeries | undefined, formatter: Formatters): ValueAxis {
-  const ids = childrenOf(group, 'axId').map((axis) => axis.getAttribute('val'));
-  const axes = childrenOf(area, 'valAx').filter((axis) => ids.includes(settingOf(axis, 'axId') ?? null));
-  // Scatter charts have two value axes.
-  const axis = axes.find((candidate) => /^[lr]$/.test(settingOf(candidate, 'axPos') ?? '')) ?? axes[0];
-  const limit = (name: string) => {
-    const value = settingOf(descend(axis, 'scaling'), name);
+function readAxis(axis: Element | undefined, usual: Formatter, formatter: Formatters): ValueAxis {
+  const numberIn = (parent: Element | undefined, name: string) => {
+    const value = settingOf(parent, name);
     return value === undefined ? undefined : Number(value);
   };
-  const numbers = descend(axis, 'numFmt');
-  const format = numbers?.getAttribute('sourceLinked') === '1' ? undefined : numbers?.getAttribute('formatCode');
+  const limits = descend(axis, 'scaling');
+  const format = ownFormat(axis);
   return {
     isRight: settingOf(axis, 'axPos') === 'r' || settingOf(axis, 'crosses') === 'max',
     title: textIn(descend(axis, 'title')),
-    minimum: limit('min'),
-    maximum: limit('max'),
+    minimum: numberIn(limits, 'min'),
+    maximum: numberIn(limits, 'max'),
+    step: numberIn(axis, 'majorUnit'),
     hasGrid: descend(axis, 'majorGridlines') !== undefined,
     isHidden: settingOf(axis, 'delete') === '1',
-    format: format && format !== 'General' ? formatter(format) : (series?.format ?? formatter(undefined)),
+    format: format ? formatter(format) : usual,
   };
+}
+
+/** Returns the axes of this kind that a group of series refers to, in its order. */
+function axesOf(group: Element, kind: RegExp): Element[] {
+  const axes = [...(group.parentElement?.children ?? [])].filter(({ localName }) => kind.test(localName));
+  return childrenOf(group, 'axId').flatMap(
+    (id) => axes.find((axis) => settingOf(axis, 'axId') === id.getAttribute('val')) ?? [],
+  );
+}
+
+/** Returns how an axis writes its numbers, unless it does so like the cells. */
+function ownFormat(axis: Element | undefined): string | undefined {
+  const numbers = descend(axis, 'numFmt');
+  const format = numbers?.getAttribute('formatCode') ?? 'General';
+  return numbers?.getAttribute('sourceLinked') === '1' || format === 'General' ? undefined : format;
 }
 
 function childrenOf(parent: Element | undefined, name: string): Element[] {
@@ -250,9 +271,9 @@ function formatCodeIn(element: Element | undefined): string | undefined {
   return element?.getElementsByTagNameNS('*', 'formatCode')[0]?.textContent ?? undefined;
 }
 
-function textsIn(element: Element | undefined, formatter: Formatters): string[] {
+function textsIn(element: Element | undefined, formatter: Formatters, written: string | undefined): string[] {
   const { values, count } = pointsIn(element);
-  const format = formatter(formatCodeIn(element));
+  const format = formatter(written ?? formatCodeIn(element));
   const isNumber = element?.getElementsByTagNameNS('*', 'numCache')[0] !== undefined;
   return Array.from({ length: count }, (_, index) => {
     const value = values[index] ?? '';
