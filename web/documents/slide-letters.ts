@@ -40,8 +40,11 @@ const draw: Draw = renderPptxSourceModelToSvg;
  * run out of its slide if it were measured in one font and shown in another.
  */
 export async function drawSlide(source: PptxSourceModel, index: number): Promise<string> {
+  // A slide that hides the graphics of its master hides those of its layout as well.
+  const isPlain = source.slides[index]?.showMasterShapes === false;
+  const slideLayouts = source.slideLayouts.map((layout) => (isPlain ? { ...layout, shapes: [] } : layout));
   const { slides } = await draw(
-    source,
+    { ...source, slideLayouts },
     { slides: [index + 1], textOutput: 'text', fontMapping: REPLACEMENTS },
     async () => ({
       measurer: letters,

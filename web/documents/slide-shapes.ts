@@ -11,6 +11,8 @@ const SMALL_MARK = 60_000;
 
 /** Rewrites properties of shapes that the slide library ignores. */
 export function mendShapes(slide: SlidePart): void {
+  // Animations and the places where lines may be attached are often longer than all that is drawn.
+  for (const name of ['timing', 'cxnLst']) for (const unseen of slide.all(name)) unseen.remove();
   for (const choice of slide.all('AlternateContent')) {
     // Within a shape, the library reads neither form.
     const usual = childOf(choice, 'Fallback');
@@ -51,6 +53,7 @@ export function mendShapes(slide: SlidePart): void {
     if (ground && overlay.firstElementChild) ground.replaceWith(overlay.firstElementChild);
   }
   for (const shape of slide.all('sp')) {
+    if (/^(?:1|true)$/.test(shape.getAttribute('useBgFill') ?? '')) fillWithBackground(slide, shape);
     const text = childOf(shape, 'txBody');
     if (text) {
       colorText(slide, shape, text);
@@ -105,6 +108,19 @@ function centerText(slide: SlidePart, text: Element): void {
     }
     if (!look.hasAttribute('algn')) look.setAttribute('algn', 'ctr');
   }
+}
+
+/** Lets a shape look like a hole in what lies below it, down to the background. */
+function fillWithBackground(slide: SlidePart, shape: Element): void {
+  const [background] = slide.all('bg');
+  const look = childOf(shape, 'spPr');
+  const color = childOf(background, 'bgRef')?.firstElementChild;
+  const plain = slide.element('<a:solidFill/>');
+  if (color) plain.append(color.cloneNode(true));
+  const fill = childOf(background, 'bgPr')?.firstElementChild?.cloneNode(true) ?? (color && plain);
+  if (!look || !fill) return;
+  for (const former of [...look.children]) if (/Fill$/.test(former.localName)) former.remove();
+  look.append(fill);
 }
 
 /** Some signs belong to a font of symbols that only some computers have. */

@@ -1,16 +1,17 @@
 import type {
   PptxSourceModel,
+  SourceParagraph,
   SourceShapeNode,
   SourceTable,
   SourceTableCell,
   SourceTextRun,
 } from '@pptx-glimpse/document';
 import { letters } from './slide-letters.ts';
-import { DEFAULT_FONT_SIZE, EMU_PER_PIXEL, EMU_PER_POINT } from './slide-text.ts';
+import { DEFAULT_FONT_SIZE, EMU_PER_PIXEL, EMU_PER_POINT, lengthOf } from './slide-text.ts';
 
 const LINE_HEIGHT = 1.2;
-const DEFAULT_MARGIN = 45_720;
-const DEFAULT_SIDE_MARGIN = 91_440;
+export const DEFAULT_MARGIN = 45_720;
+export const DEFAULT_SIDE_MARGIN = 91_440;
 
 /**
  * Makes rows as high as their text. Programs other than PowerPoint write rows without a height, or with too little, and
@@ -39,18 +40,17 @@ function grown(shape: SourceShapeNode, font: string): SourceShapeNode {
 function heightOf(cell: SourceTableCell, width: number, font: string): number {
   const { textBody, marginTop, marginBottom, marginLeft, marginRight } = cell;
   const room = width - (marginLeft ?? DEFAULT_SIDE_MARGIN) - (marginRight ?? DEFAULT_SIDE_MARGIN);
-  const text = (textBody?.paragraphs ?? []).map(({ runs, properties }) => {
-    const size = Math.max(...runs.map(({ properties }) => properties?.fontSize ?? DEFAULT_FONT_SIZE), 1);
-    const spacing = [properties?.spaceBefore, properties?.spaceAfter].map((space) =>
-      space?.type === 'pts' ? space.value / 100 : ((space?.value ?? 0) / 100_000) * size,
-    );
-    return spacing.reduce(
-      (sum, space) => sum + space,
-      countLines(runs, room / EMU_PER_PIXEL, font) * size * LINE_HEIGHT,
-    );
-  });
   const margins = (marginTop ?? DEFAULT_MARGIN) + (marginBottom ?? DEFAULT_MARGIN);
-  return margins + text.reduce((sum, height) => sum + height, 0) * EMU_PER_POINT;
+  return (textBody?.paragraphs ?? []).reduce((sum, text) => sum + heightOfParagraph(text, room, font), margins);
+}
+
+/** Estimates how high a paragraph is in this width. */
+export function heightOfParagraph({ runs, properties }: SourceParagraph, width: number, font: string): number {
+  const { spaceBefore, spaceAfter, lineSpacing, marginLeft = 0 } = properties ?? {};
+  const size = Math.max(...runs.map(({ properties }) => properties?.fontSize ?? DEFAULT_FONT_SIZE), 1);
+  const line = lineSpacing ? lengthOf(lineSpacing, size * LINE_HEIGHT) : size * LINE_HEIGHT;
+  const lines = countLines(runs, (width - marginLeft) / EMU_PER_PIXEL, font) * line;
+  return (lines + lengthOf(spaceBefore, size) + lengthOf(spaceAfter, size)) * EMU_PER_POINT;
 }
 
 function countLines(runs: readonly SourceTextRun[], room: number, font: string): number {

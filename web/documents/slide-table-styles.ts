@@ -9,6 +9,12 @@ const USUAL_SIZE = '1800';
 export function styleTables(slide: SlidePart, styles: Document): void {
   for (const table of slide.all('tbl')) {
     for (const run of table.querySelectorAll('r, fld')) setLetters(slide, run);
+    for (const look of table.getElementsByTagNameNS(MAIN, 'tcPr')) {
+      // The library looks for this where other shapes have it.
+      const anchor = look.getAttribute('anchor');
+      const text = childOf(look.parentElement ?? undefined, 'txBody');
+      if (anchor) childOf(text, 'bodyPr')?.setAttribute('anchor', anchor);
+    }
     const settings = childOf(table, 'tblPr');
     const id = childOf(settings, 'tableStyleId')?.textContent?.trim().toUpperCase() ?? '';
     const style =

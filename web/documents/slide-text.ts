@@ -1,5 +1,6 @@
 import {
   asEmu,
+  asHundredthPt,
   type SourceParagraph,
   type SourceParagraphProperties,
   type SourceTextBody,
@@ -28,7 +29,7 @@ export function completeText(text: SourceTextBody, styles: readonly (SourceTextS
     const hasSymbol = SYMBOL_FONTS.test(inherited.bulletFont ?? '');
     const look = hasSymbol ? { ...inherited, bulletFont: 'sans-serif' } : inherited;
     const lettering = merged(...[paragraph.properties, ...looks].map((one) => one?.defaultRunProperties));
-    const runs = paragraph.runs.map((run) => written(run, merged(run.properties, lettering)));
+    const runs = joined(paragraph.runs.map((run) => written(run, merged(run.properties, lettering))));
     const complete = { ...paragraph, runs, properties: { ...look, defaultRunProperties: lettering } };
     if (isEmpty(paragraph)) return marked(complete, '');
 
@@ -50,7 +51,27 @@ export function completeText(text: SourceTextBody, styles: readonly (SourceTextS
   // Nobody sees the empty lines at the end, and a text that is made to fit would become tiny for them.
   const isAtTop = (text.properties?.anchor ?? 'top') === 'top';
   const last = paragraphs.findLastIndex((paragraph) => !isEmpty(paragraph));
-  return { ...text, paragraphs: isAtTop ? paragraphs.slice(0, last + 1) : paragraphs };
+  return { ...text, paragraphs: spaced(isAtTop ? paragraphs.slice(0, last + 1) : paragraphs) };
+}
+
+/** Adds the space after one paragraph to that before the next, because the library takes only the larger. */
+function spaced(paragraphs: readonly SourceParagraph[]): SourceParagraph[] {
+  const space = (paragraph: SourceParagraph | undefined, side: 'spaceBefore' | 'spaceAfter') => {
+    const { [side]: spacing, defaultRunProperties } = paragraph?.properties ?? {};
+    const size = paragraph?.runs[0]?.properties?.fontSize ?? defaultRunProperties?.fontSize ?? DEFAULT_FONT_SIZE;
+    return lengthOf(spacing, size);
+  };
+  return paragraphs.map((paragraph, index) => {
+    const [above, own] = [space(paragraphs[index - 1], 'spaceAfter'), space(paragraph, 'spaceBefore')];
+    if (above === 0 || own === 0) return paragraph;
+    const spaceBefore = { type: 'pts', value: asHundredthPt((above + own) * 100) } as const;
+    return { ...paragraph, properties: { ...paragraph.properties, spaceBefore } };
+  });
+}
+
+/** Returns a spacing in points, which may be a share of something else. */
+export function lengthOf(spacing: SourceParagraphProperties['spaceBefore'], whole: number): number {
+  return spacing?.type === 'pts' ? spacing.value / 100 : ((spacing?.value ?? 0) / 100_000) * whole;
 }
 
 /** Returns signs that every computer has for those of a symbol font, whose letters may be written as usual ones. */
@@ -77,6 +98,18 @@ function written(run: SourceTextRun, look: Partial<NonNullable<SourceTextRun['pr
   // Chinese fonts have other quotation marks, so they are only for Chinese text.
   const isLatin = look.typeface && !/[\u2e80-\uffff]/.test(text);
   return { ...run, text, properties: { ...run.properties, ...(isLatin && { typefaceEa: look.typeface }) } };
+}
+
+/** Joins runs of the same look. Words are often split where somebody has edited them, and lines would break there. */
+function joined(runs: readonly SourceTextRun[]): SourceTextRun[] {
+  const all: SourceTextRun[] = [];
+  for (const run of runs) {
+    const last = all.at(-1);
+    const isSame = last && JSON.stringify(last.properties) === JSON.stringify(run.properties);
+    if (isSame) all[all.length - 1] = { ...last, text: last.text + run.text };
+    else all.push(run);
+  }
+  return all;
 }
 
 /** The first look is the strongest. */
