@@ -256,7 +256,9 @@ export function OfficeReader({
 function passagesOf({ quote = '', section = '', nodeId = '' }: Extract<DocumentCanvasTarget, { kind: 'locator' }>) {
   // Only parts of a quotation may stand together in the document.
   const parts = quote.split(/\n|…+|\.{3,}/).filter((part) => part.trim().length >= SHORTEST_QUOTE);
-  return [quote, ...parts, section, nodeId].filter((passage) => passage.trim() !== '');
+  // Some name the chapter as well, such as in "4 Crossings > 4.2 Refuges".
+  const [last = ''] = section.split(/\s[>›»/]\s/).slice(-1);
+  return [quote, ...parts, section, last, nodeId].filter((passage) => passage.trim() !== '');
 }
 
 /** Goes to a target. Returns false if documents of this format have no such place. */

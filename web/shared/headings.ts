@@ -38,8 +38,10 @@ export function headingFit({ text, number = '' }: { text: string; number?: strin
   if (whole.endsWith(wanted) && NUMBER.test(whole.slice(0, -wanted.length))) return 1;
   const own = NUMBER.exec(wanted)?.[1];
   if (!own) return 0;
-  const begins = whole.startsWith(own) && !/^\.?\d/.test(whole.slice(own.length));
-  return /\d/.test(own) && begins ? 2 : 0;
+  // A letter alone could begin any heading, but not "Annex A" or 第四章.
+  const starts = [wanted, own].filter((start) => start !== own || /\d/.test(start));
+  const isStart = (start: string) => whole.startsWith(start) && !/^\.?\d/.test(whole.slice(start.length));
+  return starts.some(isStart) ? 2 : 0;
 }
 
 /** Leaves out spaces and punctuation, which people write differently, except within numbers such as 4.2. */

@@ -50,6 +50,8 @@ test.each([
   ['第4章 一般规定', '第4章', '一般规定', 2],
   ['Clause 4.2', '4.2', 'Refuges', 2],
   ['4.2', '', '4.2 Refuges', 2],
+  ['第四章', '', '第四章　信号控制', 2],
+  ['A', '', 'A refuge', 0],
   ['4.2', '', '4.2.1 Widths', 0],
   ['4.2', '4.21', 'Widths', 0],
   // The line of a table of contents also has the page.
