@@ -252,6 +252,9 @@ document = ezdxf.new(units=6)
 arrow = [(0, 0, 0, 0), (10, 0, 2, 0), (14, 0, 0, 0)]
 document.blocks.new("arrow").add_lwpolyline(arrow)
 document.modelspace().add_blockref("arrow", (0, 0), dxfattribs={"rotation": 90})
+arm = document.blocks.new("arm")
+arm.add_linear_dim(base=(0, 3), p1=(0, 0), p2=(10, 0)).render()
+document.modelspace().add_blockref("arm", (100, 0), dxfattribs={"xscale": -1})
 document.add_xref_def("site.dwg", "SITE")
 document.modelspace().add_blockref("SITE", (0, 0))
 document.saveas("arrow.dxf")`;
@@ -265,6 +268,9 @@ import sys, matplotlib.image
 print((matplotlib.image.imread(sys.argv[1])[:, :, 0] < 0.5).mean())`;
     expect(Number((await output(['-c', blackness, out('preview.png')])).stdout)).toBeGreaterThan(0.9);
     expect(result).toMatchObject({ ok: true, diagnostics: [{ code: 'cad.external' }] });
+    // A dimension is mirrored together with its block.
+    const mirrored = { ...request, previewOptions: { bounds: { min: [90, 0], max: [100, 4] } } };
+    expect((await run('verify', mirrored)).result.diagnostics).toMatchObject([{ code: 'cad.external' }]);
     // The file is sound, so it is taken over as it is.
     const taken = await run('draw', { kind: 'import', fileId: 'arrow', sourcePath: 'arrow.dxf', dryRun: false });
     expect(taken.result.warnings).toMatchObject([{ code: 'cad.external' }]);

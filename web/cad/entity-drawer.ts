@@ -44,6 +44,7 @@ const IN_WORLD = new Set([
   'XLINE',
   'MULTILEADER',
   'WIPEOUT',
+  'IMAGE',
 ]);
 /** These draw nothing themselves. They set up views and lights, or are templates for attributes. */
 const WITHOUT_FORM = new Set(['ATTDEF', 'VIEWPORT', 'LIGHT', 'SEQEND']);
@@ -128,6 +129,7 @@ class EntityDrawer {
     MTEXT: (entity) => entity.drawParagraph(),
     MULTILEADER: (entity) => entity.drawMultileader(),
     WIPEOUT: (entity) => entity.drawWipeout(),
+    IMAGE: (entity) => entity.drawImage(),
     RAY: (entity) => entity.drawEndlessLine(0),
     XLINE: (entity) => entity.drawEndlessLine(-ENDLESS),
   };
@@ -357,6 +359,17 @@ class EntityDrawer {
 
   /** Covers everything below it with the colour of the sheet. */
   private drawWipeout(): void {
+    this.fill([this.pictureFrame()], { ...this.ink, color: undefined });
+  }
+
+  /** Shows where the picture is. The picture itself is in another file. */
+  private drawImage(): void {
+    const frame = this.pictureFrame();
+    this.stroke([...frame, ...frame.slice(0, 2)]);
+    this.pieces.addMissing(this.around.entity, this.record.type);
+  }
+
+  private pictureFrame(): Path {
     const { record } = this;
     const [x, y] = record.point();
     const [[ux, uy], [vx, vy]] = [record.point(11), record.point(12)];
@@ -369,7 +382,7 @@ class EntityDrawer {
       const [across, up] = [(corners[at] ?? 0) + 0.5, height - (corners[at + 1] ?? 0) - 0.5];
       path.push(x + ux * across + vx * up, y + uy * across + vy * up);
     }
-    this.fill([path], { ...this.ink, color: undefined });
+    return path;
   }
 
   private drawEndlessLine(from: number): void {

@@ -6,10 +6,11 @@ from collections import Counter
 
 from ezdxf.addons.drawing import Frontend
 from ezdxf.addons.drawing.properties import Filling
-from ezdxf.entities import Insert, LWPolyline
+from ezdxf.entities import Dimension, Insert, LWPolyline
 from ezdxf.math import Vec2, Vec3
 from ezdxf.path import make_path
 from ezdxf.render.linetypes import LineTypeRenderer
+from ezdxf.render.trace import TraceBuilder
 
 from .failure import CadFailure
 from .outlines import line_vertices
@@ -43,7 +44,11 @@ class Draughtsman(Frontend):
         if isinstance(entity, Insert):
             return super().draw_composite_entity(entity, properties)
         self.ctx.push_state(properties)
-        super().draw_composite_entity(entity, properties)
+        if isinstance(entity, Dimension) and entity.virtual_block_content:
+            # In a block, the parts have their final place. The library would mirror them twice.
+            self.draw_entities(entity.virtual_block_content)
+        else:
+            super().draw_composite_entity(entity, properties)
         self.ctx.pop_state()
 
     def draw_text_entity(self, entity, properties):
@@ -75,6 +80,35 @@ class Draughtsman(Frontend):
             if not start.isclose(end):
                 side = (end - start).orthogonal().normalize(width / 2)
                 self.pipeline.draw_filled_polygon([start + side, end + side, end - side, start - side], properties)
+
+
+def harden(document):
+    """Fills the wide lines of blocks that are inserted with different scales for x and y. The library would draw them
+    without their width or with a wrong one."""
+    inserts = [part for block in document.blocks for part in block if part.dxftype() == "INSERT"]
+    stretched = {insert.dxf.name.lower() for insert in inserts if abs(insert.dxf.xscale) != abs(insert.dxf.yscale)}
+    for block in document.blocks:
+        if block.name.lower() not in stretched:
+            continue
+        for entity in block.query("LWPOLYLINE POLYLINE"):
+            if entity.dxftype() == "LWPOLYLINE" or entity.is_2d_polyline:
+                fill_wide(block, entity)
+
+
+def fill_wide(block, entity):
+    parts = list(pieces(entity))
+    if not any(width != 0 for _, width in parts):
+        return
+    look = entity.graphic_properties()
+    for line, width in parts:
+        place = {**look, "extrusion": line.dxf.extrusion}
+        if width == 0:
+            place["elevation"] = line.dxf.elevation
+            block.add_lwpolyline(line.get_points("xyb"), format="xyb", close=line.closed, dxfattribs=place)
+            continue
+        for first, second, third, fourth in TraceBuilder.from_polyline(line).faces():
+            block.add_solid([first, second, fourth, third], dxfattribs=place)
+    block.delete_entity(entity)
 
 
 def pieces(entity):

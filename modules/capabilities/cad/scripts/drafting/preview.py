@@ -8,7 +8,7 @@ from matplotlib.backends.backend_pdf import FigureCanvasPdf
 from matplotlib.figure import Figure
 
 from .audit import audit
-from .draughtsman import Draughtsman
+from .draughtsman import Draughtsman, harden
 from .entities import layer_of
 from .failure import CadFailure, finding
 from .fonts import FontCabinet
@@ -102,6 +102,7 @@ def paint(document, pixel, entities, wanted_layers):
             document.layers.get(name).thaw()
         else:
             findings.append(finding("cad.layer_missing", "The drawing has no such layer.", layer=name))
+    harden(document)
     context = RenderContext(document)
     point_size = document.header.get("$PDSIZE", 0)
     configuration = Configuration(
