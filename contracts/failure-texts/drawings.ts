@@ -8,6 +8,10 @@ export const DRAWING_FAILURES = [
     '在这里编辑过的版本已不在 cad 文件夹中，现在显示的是原文件。',
     'The version edited here is no longer in the cad folder, so this is the original file.',
   ],
+  [
+    '这份图纸的记录已损坏，因此重新打开了原文件。之前的版本在 cad 文件夹中。',
+    'The records of this drawing are damaged, so the file opened anew. Its earlier versions are in the cad folder.',
+  ],
   ['这份图纸的文件已不在 cad 文件夹中。', 'The file of this drawing is no longer in the cad folder.'],
   ['{{name}} 不是 DXF 图纸。', '{{name}} is no DXF drawing.'],
   [

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync, statSync } from 'node:fs';
 import { copyFile, mkdir, readdir, rm } from 'node:fs/promises';
-import { basename, dirname } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import {
   type CadDrawingManifest,
@@ -181,7 +181,7 @@ export class CadDrawingStore {
     const target = safePath(session, entry.path, ['.dxf'], false);
     if (entryAt(target)) return true;
     for (const source of sourceRefs ?? []) {
-      if (source.sha256 !== entry.sha256 || !entryAt(safePath(session, source.path, [], false))) continue;
+      if (source.sha256 !== entry.sha256 || !entryAt(join(workspaceRoot(session), source.path))?.isFile()) continue;
       const file = safePath(session, source.path);
       if ((await this.sha256(file)) !== entry.sha256) continue;
       await this.copyUnchanged(file, target, entry.sha256);

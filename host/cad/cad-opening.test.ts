@@ -107,6 +107,14 @@ test('a folder without its records opens, and what was edited stays beside the n
   expect(await open(`cad/${fileId}-earlier/r2.dxf`)).toMatchObject({ revision: 1, content: 'edited' });
 });
 
+test('a drawing with damaged records opens anew, and says so', async () => {
+  save('site.dxf', 'one');
+  const { fileId } = await open('site.dxf');
+  save(`.brelk/cad-drawings/${fileId}/manifest.json`, '{');
+  expect(await open('site.dxf')).toEqual({ fileId: `${fileId}_2`, revision: 1, content: 'one', isTold: true });
+  expect(await open('site.dxf')).toMatchObject({ fileId: `${fileId}_2`, isTold: false });
+});
+
 test("a change to a drawing's own file becomes its next revision, unless it did damage", async () => {
   save('site.dxf', 'one');
   const { fileId } = await open('site.dxf');

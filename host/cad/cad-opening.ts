@@ -1,9 +1,10 @@
+import { join } from 'node:path';
 import type { CadDrawingManifest, CadInspectSummary, CadRevision } from '../../contracts/cad.ts';
 import type { PresentedResource } from '../../contracts/canvas.ts';
 import { present } from '../../contracts/parser-kit.ts';
 import type { CadCommit } from './cad-commit.ts';
 import { type CadDrawingStore, revisionOf } from './cad-drawing-store.ts';
-import { type CadWorkspace, entryAt, safePath, serviceError } from './cad-files.ts';
+import { type CadWorkspace, entryAt, safePath, serviceError, workspaceRoot } from './cad-files.ts';
 import { cadPresentation, type ShownSummary } from './cad-presentation.ts';
 import { type CadSession, sourceFileId } from './cad-requests.ts';
 
@@ -42,6 +43,8 @@ const MANAGED_PATH = /^cad\/([A-Za-z0-9._-]+)\/r([0-9]+)\.dxf$/;
 const EDITED_IN_BOTH =
   'This file was changed by another program after it had been edited here, so it opened as a drawing of its own. The agent can join the two.';
 const EDITS_ARE_GONE = 'The version edited here is no longer in the cad folder, so this is the original file.';
+const RECORDS_ARE_DAMAGED =
+  'The records of this drawing are damaged, so the file opened anew. Its earlier versions are in the cad folder.';
 
 export class CadOpening {
   private readonly services: CadOpeningServices;
@@ -114,7 +117,9 @@ export class CadOpening {
     if (drawing) return { fileId: drawing.fileId, drawing, isKnown: false };
     let fileId = ownId;
     for (let number = 2; entryAt(store.manifestPath(session, fileId)); number += 1) fileId = `${ownId}_${number}`;
-    return { fileId, isKnown: false, ...(drawings.length > 0 && { notice: EDITED_IN_BOTH }) };
+    const isDamaged = fileId !== ownId && !store.readableManifest(session, ownId);
+    const notice = isDamaged ? RECORDS_ARE_DAMAGED : drawings.length > 0 ? EDITED_IN_BOTH : undefined;
+    return { fileId, isKnown: false, ...present({ notice }) };
   }
 
   private async openSource(
@@ -174,7 +179,7 @@ function sourceOf({ sourceRefs }: CadDrawingManifest, path: string) {
 
 /** Whether the drawing was made from a file with this content, which has another name now. */
 function isRenamed(session: CadWorkspace, { sourceRefs: [first] = [] }: CadDrawingManifest, sha256: string): boolean {
-  return first?.sha256 === sha256 && !entryAt(safePath(session, first.path, [], false));
+  return first?.sha256 === sha256 && !entryAt(join(workspaceRoot(session), first.path));
 }
 
 /** Whether anything was done to the drawing here, or whether it only follows its file. */
