@@ -12,7 +12,10 @@ export const DRAWING_FAILURES = [
     '这份图纸的记录已损坏，因此重新打开了原文件。之前的版本在 cad 文件夹中。',
     'The records of this drawing are damaged, so the file opened anew. Its earlier versions are in the cad folder.',
   ],
-  ['这份图纸的文件已不在 cad 文件夹中。', 'The file of this drawing is no longer in the cad folder.'],
+  [
+    '这份图纸的文件不在此工作区的 cad 文件夹中。',
+    'The file of this drawing isn’t in the cad folder of this workspace.',
+  ],
   ['{{name}} 不是 DXF 图纸。', '{{name}} is no DXF drawing.'],
   [
     '{{name}} 是 DWG 文件，请先在 CAD 程序中另存为 DXF。',

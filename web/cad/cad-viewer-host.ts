@@ -147,7 +147,7 @@ function newViewer(): CadViewer {
 /** Fetches exactly the revision that the agent presented, and fails if the file is a different one. */
 async function fetchDrawing(url: string, sha256: string, signal: AbortSignal): Promise<Uint8Array<ArrayBuffer>> {
   const response = await fetch(url, { cache: 'no-store', signal });
-  if (response.status === 404) throw new Error('The file of this drawing is no longer in the cad folder.');
+  if (response.status === 404) throw new Error('The file of this drawing isn’t in the cad folder of this workspace.');
   if (!response.ok) throw new Error(`CAD file request failed (${response.status}).`);
   const tooLarge = new Error('CAD drawing exceeds 50 MiB.');
   if (Number(response.headers.get('Content-Length')) > CAD_MAX_INPUT_BYTES) throw tooLarge;
