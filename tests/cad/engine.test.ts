@@ -197,7 +197,7 @@ describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
       { op: 'drawText', layer: '标注', position: [640_100, 3_457_450], text: '路', height: 2 },
     ]);
     copyFileSync(noted.out('r2.dxf'), join(workspace, 'cad/site/r2.dxf'));
-    const [script = ''] = /(?<=<<'PY'\n).*?(?=^PY$)/ms.exec(readFileSync(SKILL, 'utf8')) ?? [];
+    const [script = ''] = /(?<=<<'PY'\n)import ezdxf$.*?(?=^PY$)/ms.exec(readFileSync(SKILL, 'utf8')) ?? [];
     const [handle = ''] = noted.result.plan?.sampleHandles ?? [];
     const [road] = (await inspect()).result.entities?.filter(({ layer }) => layer === '道路边线') ?? [];
     const lines = script
