@@ -11,8 +11,15 @@ import { isReadable } from './slide-shapes.ts';
 
 const DIAGRAM_DRAWING = 'http://schemas.microsoft.com/office/drawing/2008/diagram';
 const MOST_TEXTS = 40;
+/** Pictures that no browser shows. */
+const UNREADABLE = /\.(?:pct|pict|tiff?|wdp|jxr|eps|pdf)$/i;
 
 export async function replaceFrames(slide: SlidePart): Promise<void> {
+  for (const choice of slide.all('AlternateContent')) {
+    // Within a shape, the library reads neither form.
+    const usual = childOf(choice, 'Fallback');
+    if (usual && /^(?:pic|sp)$/.test(choice.parentElement?.localName ?? '')) choice.replaceWith(...usual.children);
+  }
   for (const frame of slide.all('graphicFrame')) {
     const data = frame.getElementsByTagNameNS('*', 'graphicData')[0];
     const has = (name: string) => (data?.getElementsByTagNameNS('*', name).length ?? 0) > 0;
@@ -27,8 +34,10 @@ export async function replaceFrames(slide: SlidePart): Promise<void> {
   for (const picture of slide.all('pic')) {
     // Linked pictures are never loaded, because a stranger's file decides where they come from.
     const blip = picture.getElementsByTagNameNS(MAIN, 'blip')[0];
-    const isElsewhere = blip?.hasAttributeNS(RELATIONSHIPS, 'link') && !blip.hasAttributeNS(RELATIONSHIPS, 'embed');
-    const place = isElsewhere && placeOf(childOf(picture, 'spPr'));
+    const id = blip?.getAttributeNS(RELATIONSHIPS, 'embed');
+    const isElsewhere = blip?.hasAttributeNS(RELATIONSHIPS, 'link') && !id;
+    const [, path = ''] = slide.relations.find(([known]) => known === id) ?? [];
+    const place = (isElsewhere || UNREADABLE.test(path)) && placeOf(childOf(picture, 'spPr'));
     if (place) picture.replaceWith(missing(slide, place, []));
   }
   const [tree] = slide.all('spTree');

@@ -6,15 +6,19 @@ export const SLIDE_NUMBER = '\uf8f3';
 /** The size at which letters are measured, in pixels. */
 const MEASURED = 100;
 const PIXELS_PER_POINT = 96 / 72;
-/** Fonts for many scripts have room for the tallest of them, which would tear the lines of a text apart. */
-const MOST_LINE_HEIGHT = 1.3;
+/**
+ * The usual height of lines and of the letters in them, in units of their size. Fonts for many scripts have room for the
+ * tallest of them, which would tear the lines of a text apart, and others say that they need none.
+ */
+const LINE_HEIGHTS = [1.15, 1.3] as const;
+const LETTER_HEIGHTS = [0.9, 1] as const;
 
 /** Fonts of the same width that free systems have. */
 const REPLACEMENTS: Readonly<Record<string, string>> = {
   ...DEFAULT_FONT_MAPPING,
   Arial: 'Nimbus Sans',
   Helvetica: 'Nimbus Sans',
-  'Arial Narrow': 'Nimbus Sans Narrow',
+  'Arial Narrow': 'Liberation Sans Narrow',
   'Times New Roman': 'Nimbus Roman',
   Times: 'Nimbus Roman',
   'Palatino Linotype': 'P052',
@@ -68,12 +72,19 @@ export const letters: Letters = {
   getLineHeightRatio(latin, asian) {
     const { fontBoundingBoxAscent = MEASURED, fontBoundingBoxDescent = 0 } =
       measure('', fontOf(false, latin, asian)) ?? {};
-    return Math.min(MOST_LINE_HEIGHT, (fontBoundingBoxAscent + fontBoundingBoxDescent) / MEASURED);
+    return within(LINE_HEIGHTS, (fontBoundingBoxAscent + fontBoundingBoxDescent) / MEASURED);
   },
   getAscenderRatio(latin, asian) {
-    return Math.min(1, (measure('', fontOf(false, latin, asian))?.fontBoundingBoxAscent ?? MEASURED) / MEASURED);
+    return within(
+      LETTER_HEIGHTS,
+      (measure('', fontOf(false, latin, asian))?.fontBoundingBoxAscent ?? MEASURED) / MEASURED,
+    );
   },
 };
+
+function within([least, most]: readonly [number, number], value: number): number {
+  return Math.min(most, Math.max(least, value));
+}
 
 function measure(text: string, font: string): TextMetrics | undefined {
   if (pen) pen.font = font;

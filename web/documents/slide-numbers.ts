@@ -1,4 +1,6 @@
 import { listNumber } from './list-numbers.ts';
+import { childOf } from './office-xml.ts';
+import { SLIDE_NUMBER } from './slide-letters.ts';
 import type { SlidePart } from './slide-part.ts';
 
 /**
@@ -9,6 +11,12 @@ import type { SlidePart } from './slide-part.ts';
 const COUNTED = '\uf8f2';
 
 export function markNumbers(slide: SlidePart): void {
+  for (const field of slide.all('fld')) {
+    const text = childOf(field, 't');
+    // Only PowerPoint stores the number itself.
+    const isOpen = field.getAttribute('type') === 'slidenum' && !/^\s*\d+\s*$/.test(text?.textContent ?? '');
+    if (isOpen && text) text.textContent = SLIDE_NUMBER;
+  }
   for (const counted of slide.all('buAutoNum')) {
     const mark = slide.element('<a:buChar/>');
     const [scheme, start] = [counted.getAttribute('type') ?? 'arabicPeriod', counted.getAttribute('startAt') ?? '1'];

@@ -13,12 +13,6 @@ const SMALL_MARK = 60_000;
 export function mendShapes(slide: SlidePart): void {
   // Animations and the places where lines may be attached are often longer than all that is drawn.
   for (const name of ['timing', 'cxnLst']) for (const unseen of slide.all(name)) unseen.remove();
-  for (const choice of slide.all('AlternateContent')) {
-    // Within a shape, the library reads neither form.
-    const usual = childOf(choice, 'Fallback');
-    if (usual && !/^(?:spTree|grpSp)$/.test(choice.parentElement?.localName ?? ''))
-      choice.replaceWith(...usual.children);
-  }
   for (const line of slide.all('ln')) if (line.getAttribute('w') === '0') line.setAttribute('w', HAIRLINE);
   for (const mark of slide.all('buChar')) {
     const [sign = ''] = mark.getAttribute('char') ?? '';

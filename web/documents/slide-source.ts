@@ -4,10 +4,10 @@ import { metafileToSvg } from './metafile.ts';
 import { damaged, type OfficeArchive } from './office-archive.ts';
 import { readXml, relationsOf } from './office-xml.ts';
 import { mendColors } from './slide-colors.ts';
-import { withColumns } from './slide-columns.ts';
 import { replaceFrames } from './slide-frames.ts';
 import { withoutGroups } from './slide-groups.ts';
 import { markNumbers } from './slide-numbers.ts';
+import { withOverflow } from './slide-overflow.ts';
 import { SlidePart } from './slide-part.ts';
 import { withInheritance } from './slide-placeholders.ts';
 import { mendShapes } from './slide-shapes.ts';
@@ -39,7 +39,7 @@ export async function readSlides(written: Readonly<Record<string, Uint8Array>>):
     for (const [name, text] of Object.entries(slide.written())) mended[name] = strToU8(text);
   }
   drawMetafiles(mended);
-  return withColumns(withRowHeights(withInheritance(withoutGroups(readPptx(zipSync(mended, { level: 0 }))))));
+  return withOverflow(withRowHeights(withInheritance(withoutGroups(readPptx(zipSync(mended, { level: 0 }))))));
 }
 
 /** Converts the pictures in which Windows programs show embedded objects, because the library can draw few of them. */

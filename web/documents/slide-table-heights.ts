@@ -9,7 +9,6 @@ import type {
 import { letters } from './slide-letters.ts';
 import { DEFAULT_FONT_SIZE, EMU_PER_PIXEL, EMU_PER_POINT, lengthOf } from './slide-text.ts';
 
-const LINE_HEIGHT = 1.2;
 export const DEFAULT_MARGIN = 45_720;
 export const DEFAULT_SIDE_MARGIN = 91_440;
 
@@ -41,14 +40,26 @@ function heightOf(cell: SourceTableCell, width: number, font: string): number {
   const { textBody, marginTop, marginBottom, marginLeft, marginRight } = cell;
   const room = width - (marginLeft ?? DEFAULT_SIDE_MARGIN) - (marginRight ?? DEFAULT_SIDE_MARGIN);
   const margins = (marginTop ?? DEFAULT_MARGIN) + (marginBottom ?? DEFAULT_MARGIN);
-  return (textBody?.paragraphs ?? []).reduce((sum, text) => sum + heightOfParagraph(text, room, font), margins);
+  return margins + heightOfText(textBody?.paragraphs ?? [], room, font);
+}
+
+/** Estimates how high a text is in this width. The space before its first line and after its last doesn't count. */
+export function heightOfText(paragraphs: readonly SourceParagraph[], width: number, font: string): number {
+  const last = paragraphs.length - 1;
+  const tight = paragraphs.map((paragraph, index) => {
+    const { spaceBefore, spaceAfter, ...properties } = paragraph.properties ?? {};
+    const spacing = { ...(index > 0 && { spaceBefore }), ...(index < last && { spaceAfter }) };
+    return { ...paragraph, properties: { ...properties, ...spacing } } as SourceParagraph;
+  });
+  return tight.reduce((sum, paragraph) => sum + heightOfParagraph(paragraph, width, font), 0);
 }
 
 /** Estimates how high a paragraph is in this width. */
 export function heightOfParagraph({ runs, properties }: SourceParagraph, width: number, font: string): number {
   const { spaceBefore, spaceAfter, lineSpacing, marginLeft = 0 } = properties ?? {};
   const size = Math.max(...runs.map(({ properties }) => properties?.fontSize ?? DEFAULT_FONT_SIZE), 1);
-  const line = lineSpacing ? lengthOf(lineSpacing, size * LINE_HEIGHT) : size * LINE_HEIGHT;
+  const natural = size * letters.getLineHeightRatio(runs[0]?.properties?.typeface);
+  const line = lineSpacing ? lengthOf(lineSpacing, natural) : natural;
   const lines = countLines(runs, (width - marginLeft) / EMU_PER_PIXEL, font) * line;
   return (lines + lengthOf(spaceBefore, size) + lengthOf(spaceAfter, size)) * EMU_PER_POINT;
 }

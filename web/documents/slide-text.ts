@@ -7,7 +7,7 @@ import {
   type SourceTextRun,
   type SourceTextStyle,
 } from '@pptx-glimpse/document';
-import { letters, SLIDE_NUMBER } from './slide-letters.ts';
+import { letters } from './slide-letters.ts';
 import { markOf, numberScheme } from './slide-numbers.ts';
 import { PRIVATE_SIGN, readable, SYMBOL_FONTS } from './word-fonts.ts';
 
@@ -78,7 +78,7 @@ export function lengthOf(spacing: SourceParagraphProperties['spaceBefore'], whol
 export function symbols(text: string, font: string): string {
   return readable(
     text.replace(/[!-ÿ]/g, (letter) => String.fromCharCode(letter.charCodeAt(0) + 0xf000)),
-    font,
+    /^symbol/i.test(font) ? font : 'Wingdings',
   );
 }
 
@@ -93,8 +93,7 @@ function isEmpty({ runs }: SourceParagraph): boolean {
 export const CAPITALS = 'capitals';
 
 function written(run: SourceTextRun, look: Partial<NonNullable<SourceTextRun['properties']>>): SourceTextRun {
-  const plain = run.text.replaceAll('‹#›', SLIDE_NUMBER);
-  const text = look.typefaceCs === CAPITALS ? plain.toUpperCase() : plain;
+  const text = look.typefaceCs === CAPITALS ? run.text.toUpperCase() : run.text;
   // Chinese fonts have other quotation marks, so they are only for Chinese text.
   const isLatin = look.typeface && !/[\u2e80-\uffff]/.test(text);
   return { ...run, text, properties: { ...run.properties, ...(isLatin && { typefaceEa: look.typeface }) } };

@@ -1,19 +1,33 @@
 import { asEmu, type PptxSourceModel, type SourceParagraph, type SourceShapeNode } from '@pptx-glimpse/document';
-import { DEFAULT_MARGIN, DEFAULT_SIDE_MARGIN, heightOfParagraph } from './slide-table-heights.ts';
+import { DEFAULT_MARGIN, DEFAULT_SIDE_MARGIN, heightOfParagraph, heightOfText } from './slide-table-heights.ts';
 
-/**
- * Lets text flow from one column of its shape into the next. The slide library makes it as narrow as a column, but leaves
- * it in the first, where it runs out of the slide. Each further column becomes a shape of its own.
- */
-export function withColumns(source: PptxSourceModel): PptxSourceModel {
+/** Says where text goes that is longer than its shape. The slide library always lets it run out at the bottom. */
+export function withOverflow(source: PptxSourceModel): PptxSourceModel {
   const font = source.themes[0]?.fontScheme?.minorLatin ?? '';
   const slides = source.slides.map((slide) => ({
     ...slide,
-    shapes: slide.shapes.flatMap((shape) => columnsOf(shape, font)),
+    shapes: slide.shapes.flatMap((shape) => columnsOf(shape, font)).map((shape) => anchored(shape, font)),
   }));
   return { ...source, slides };
 }
 
+/** Text that stands at the bottom or in the middle of its shape also runs out at the top. */
+function anchored(shape: SourceShapeNode, font: string): SourceShapeNode {
+  const text = shape.kind === 'shape' ? shape.textBody : undefined;
+  const { anchor = 'top', autoFit, vert = 'horz', wrap, ...margins } = text?.properties ?? {};
+  const isFitted = autoFit === 'normAutofit' || autoFit === 'spAutofit';
+  if (shape.kind !== 'shape' || !text || !shape.transform || anchor === 'top' || isFitted || vert !== 'horz')
+    return shape;
+  const { marginTop = DEFAULT_MARGIN, marginBottom = DEFAULT_MARGIN } = margins;
+  const { marginLeft = DEFAULT_SIDE_MARGIN, marginRight = DEFAULT_SIDE_MARGIN } = margins;
+  const width = wrap === 'none' ? Number.POSITIVE_INFINITY : shape.transform.width - marginLeft - marginRight;
+  const missing = heightOfText(text.paragraphs, width, font) - (shape.transform.height - marginTop - marginBottom);
+  if (missing <= 0) return shape;
+  const top = asEmu(marginTop - missing / (anchor === 'bottom' ? 1 : 2));
+  return { ...shape, textBody: { ...text, properties: { ...text.properties, anchor: 'top', marginTop: top } } };
+}
+
+/** Lets text flow into the next column, which becomes a shape of its own. */
 function columnsOf(shape: SourceShapeNode, font: string): SourceShapeNode[] {
   const text = shape.kind === 'shape' ? shape.textBody : undefined;
   const { numCol: count = 1, marginTop, marginBottom, ...settings } = text?.properties ?? {};
