@@ -13,7 +13,7 @@ import { newPage } from '../support/browser.ts';
 import { openConversation, type Talk } from '../support/conversations.ts';
 import type { TestHost } from '../support/host.ts';
 import { startScriptedHost } from '../support/scripted-host.ts';
-import { enable, toolDetails, useTools, using } from '../support/tool-use.ts';
+import { enable, toolDetails, using } from '../support/tool-use.ts';
 
 /** Documents of a workspace on the canvas, in a browser with a real host. */
 
@@ -55,15 +55,20 @@ async function openFile(page: Page, name: string): Promise<Locator> {
 
 /** The agent registers a place in a file. Returns the id by which texts cite it. */
 async function cite(source: JsonRecord): Promise<string> {
+  const [id = ''] = await citeAll([source]);
+  return id;
+}
+
+async function citeAll(sources: readonly JsonRecord[]): Promise<string[]> {
   model.play([
     using(enable('com.orbanquel.citation')),
-    using(['brelk_resolve_citation', { sources: [source] }]),
+    using(['brelk_resolve_citation', { sources }]),
     { text: 'Done. ![](https://example.com/who-talks.png)' },
   ]);
   await talk.say('Register it');
   await talk.settled();
   const { citations } = toolDetails(talk).at(-1) as { citations: CitationEnvelope };
-  return citations.evidence[0]?.evidenceId ?? '';
+  return citations.evidence.map(({ evidenceId }) => evidenceId);
 }
 
 const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
@@ -312,16 +317,21 @@ test('Office files can be viewed, searched and copied from, and their links lead
   const { 'ppt/slides/slide2.xml': _, ...others } = unzipSync(slidesOf('First', 'Second'));
   writeFileSync(join(talk.directory, 'lost.pptx'), zipSync(others));
 
-  const place = { path: 'plan.docx', contentKind: 'source-only', locator: { kind: 'document', page: 2 } };
-  writeFileSync(join(talk.directory, 'see.md'), `See[[cite:${await cite(place)}]]`);
+  const locator = { kind: 'document', page: 2 };
+  const cited = ['plan.docx', 'slides.pptx'].map((path) => ({ path, contentKind: 'source-only', locator }));
+  writeFileSync(join(talk.directory, 'see.md'), (await citeAll(cited)).map((id) => `See[[cite:${id}]]`).join('\n\n'));
 
   const { page, foreign } = await openPage();
-  await (await openFile(page, 'see.md')).locator('.citation-marker').click();
-  await page
-    .getByRole('dialog')
-    .getByRole('button', { name: /canvas/i })
-    .click();
-  await page.locator('.canvas-panel:not([hidden])').getByText('Page 2 / ').waitFor();
+  // The last slide can't reach the upper edge.
+  for (const [index, place] of ['Page 2 / ', 'Slide 2 / 2'].entries()) {
+    const report = await openFile(page, 'see.md');
+    await report.locator('.citation-marker').nth(index).click();
+    await page
+      .getByRole('dialog')
+      .getByRole('button', { name: /canvas/i })
+      .click();
+    await page.locator('.canvas-panel:not([hidden])').getByText(place).waitFor();
+  }
 
   const document = await openFile(page, 'plan.docx');
   const paper = document.frameLocator('iframe');
@@ -572,14 +582,9 @@ test('a citation of a Word file opens at its words or at its heading, not in the
     ['numbering.xml', 'styles.xml'],
   );
   const clause = { path: 'guide.docx', contentKind: 'summary', locator: { kind: 'document', section: '2.1 General' } };
-  const sources = ['Waits are short.', 'Nobody waits longer than 60 s.'].map((text) => ({ ...clause, text }));
-  const [, cited] = await useTools(model, talk, [
-    enable('com.orbanquel.citation'),
-    ['brelk_resolve_citation', { sources }],
-  ]);
-  const citations = cited?.details.citations as CitationEnvelope | undefined;
-  const report = citations?.evidence.map(({ evidenceId }) => `See[[cite:${evidenceId}]]`).join('\n\n');
-  writeFileSync(join(talk.directory, 'answer.md'), report ?? '');
+  const cited = ['Waits are short.', 'Nobody waits longer than 60 s.'].map((text) => ({ ...clause, text }));
+  const lines = (await citeAll(cited)).map((id) => `See[[cite:${id}]]`);
+  writeFileSync(join(talk.directory, 'answer.md'), lines.join('\n\n'));
 
   const { page } = await openPage();
   const marked = () =>

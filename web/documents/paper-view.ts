@@ -53,6 +53,8 @@ export class PaperView {
   private top = 0;
   private matches: readonly Range[] = [];
   private match = 0;
+  /** The last pages can't reach the upper edge, so the page that was asked for counts until somebody scrolls. */
+  private asked = { index: 0, top: 0 };
   private readonly end = new AbortController();
   private readonly frame: Window & typeof globalThis;
   private readonly scroller: Element;
@@ -99,9 +101,11 @@ export class PaperView {
   }
 
   goTo(page: number): void {
-    const wanted = this.pages[Math.max(1, Math.min(this.pages.length, page)) - 1];
+    const index = Math.max(1, Math.min(this.pages.length, page)) - 1;
+    const wanted = this.pages[index];
     if (!wanted) return;
     this.scroller.scrollTop += wanted.getBoundingClientRect().top - MARGIN / 2;
+    this.asked = { index, top: this.scroller.scrollTop };
     // The scroll event comes later, and the frame may be resized before that.
     this.look();
   }
@@ -129,7 +133,9 @@ export class PaperView {
         : Math.min(fitting, this.scale === 'page' ? (height - MARGIN) / size('offsetHeight') : largestFit);
     this.main.style.zoom = String(factor);
     this.options.onScale?.();
+    const isAsked = this.top === this.asked.top;
     this.scroller.scrollTop = (this.top / current) * factor;
+    if (isAsked) this.asked.top = this.scroller.scrollTop;
     this.look();
   }
 
@@ -141,7 +147,8 @@ export class PaperView {
     const first = Math.max(0, this.pages.findIndex(isBelow(0)));
     const last = this.pages.findIndex(isBelow(clientHeight));
     this.options.onShow?.(first, last < 0 ? this.pages.length - 1 : last);
-    const front = this.pages.findIndex(isBelow(Math.min(LEFTOVER, clientHeight / 2)));
+    const upper = this.pages.findIndex(isBelow(Math.min(LEFTOVER, clientHeight / 2)));
+    const front = this.top === this.asked.top ? this.asked.index : upper;
     this.options.onPosition({ current: (front < 0 ? this.pages.length - 1 : front) + 1, total: this.pages.length });
   }
 
