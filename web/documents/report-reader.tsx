@@ -81,7 +81,8 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
     if (!area) return;
     if (known?.scrollTop && article.current) measureReport(article.current);
     area.scrollTop = known?.scrollTop ?? 0;
-    const heading = markdown && isPending ? headingIdForTarget(markdown.rendered.headings, locator) : undefined;
+    const heading =
+      markdown && isPending ? headingIdForTarget(markdown.rendered.headings, locator, markdown.text) : undefined;
     if (heading !== undefined) scrollToHeading(area, heading);
     else goBack?.();
     if (isPending) setNotice(heading === undefined ? follow(area) : '');

@@ -53,15 +53,20 @@ function lettersAndDigits(text: string): string {
   return kept.replace(/\.(?!\d)|(?<!\d)\./g, '');
 }
 
-/** Returns the heading that a citation points to, if there is exactly one. */
+/**
+ * Returns the heading that a citation points to, if there is exactly one. A citation of lines points to the heading above
+ * them in the Markdown text.
+ */
 export function headingIdForTarget(
   headings: readonly { readonly id: string; readonly text: string }[],
   locator: CitationLocator | undefined,
+  markdown = '',
 ): string | undefined {
   if (locator?.kind !== 'document') return undefined;
   const nodeId = locator.nodeId?.replace(/^#/, '');
   if (nodeId && headings.some(({ id }) => id === nodeId)) return nodeId;
-  const section = locator.section?.trim();
+  const above = markdown.split('\n', locator.lineStart ?? 0).findLast((line) => /^#{1,6}\s/.test(line));
+  const section = (locator.section ?? above?.replace(/^#+/, ''))?.trim();
   if (!section) return undefined;
   const same = headings.filter(({ text }) => text.trim() === section);
   const [first, second] = same.length > 0 ? same : headings.filter((heading) => headingFit(heading, section) > 0);

@@ -35,10 +35,11 @@ test.each([
 test('a citation finds its heading by id, or by a section title that is unique', () => {
   const headings = slugHeadings(['结论 与 建议', 'Data ', 'data', '???', '!'].map((text) => ({ text, level: 2 })));
   expect(headings.map(({ id }) => id)).toEqual(['结论-与-建议', 'data', 'data-2', 'section', 'section-2']);
-  const found = (locator: { nodeId?: string; section?: string }) =>
-    headingIdForTarget(headings, { kind: 'document', ...locator });
+  const found = (locator: { nodeId?: string; section?: string; lineStart?: number }) =>
+    headingIdForTarget(headings, { kind: 'document', ...locator }, '## 结论 与 建议\nText\n## Data\nText');
   expect(found({ nodeId: '#data-2' })).toBe('data-2');
   expect(found({ section: ' 结论 与 建议' })).toBe('结论-与-建议');
+  expect(found({ lineStart: 2 })).toBe('结论-与-建议');
   expect(headingIdForTarget([...headings, ...headings], { kind: 'document', section: 'Data' })).toBeUndefined();
 });
 
