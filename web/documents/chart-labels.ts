@@ -22,6 +22,13 @@ export function readLabels(
       .filter(({ localName }) => localName === 'dLbl')
       .map((label) => [Number(childOf(label, 'idx')?.getAttribute('val')), label]),
   );
+  const [cells] = settings?.parentElement?.getElementsByTagNameNS('*', 'dlblRangeCache') ?? [];
+  const range = new Map(
+    Array.from(cells?.getElementsByTagNameNS('*', 'pt') ?? [], (point) => [
+      Number(point.getAttribute('idx')),
+      point.textContent?.trim(),
+    ]),
+  );
   return values.map((value, index) => {
     const own = single.get(index);
     if (value === undefined || isOn(own, 'delete') || (!own && isOn(settings, 'delete'))) return '';
@@ -32,14 +39,20 @@ export function readLabels(
       SERIESNAME: name,
       CATEGORYNAME: categories[index] ?? '',
       VALUE: written === 'General' ? format(value) : formatter(written)(value),
+      CELLRANGE: range.get(index) ?? '',
+      CELLREF: own?.getElementsByTagNameNS('*', 'dlblFieldTableCache')[0]?.textContent ?? '',
       PERCENTAGE: written.includes('%') ? formatter(written)(share) : `${Math.round(share * 100)}%`,
     };
-    const letters = [...(childOf(own, 'tx')?.getElementsByTagNameNS('*', 't') ?? [])];
-    if (letters.length > 0) {
+    const lines = [...(childOf(own, 'tx')?.getElementsByTagNameNS('*', 'p') ?? [])];
+    if (lines.length > 0) {
       // A label written by hand may contain fields, which only programs fill in.
-      return letters
-        .map(({ parentElement, textContent }) => texts[parentElement?.getAttribute('type') ?? ''] ?? textContent)
-        .join('');
+      const letters = lines.map((line) =>
+        Array.from(
+          line.getElementsByTagNameNS('*', 't'),
+          ({ parentElement, textContent }) => texts[parentElement?.getAttribute('type') ?? ''] ?? textContent,
+        ).join(''),
+      );
+      return letters.join(' ');
     }
     const shown = {
       showSerName: 'SERIESNAME',

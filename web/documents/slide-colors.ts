@@ -3,9 +3,11 @@ import type { SlidePart } from './slide-part.ts';
 /** The linear brightness of a colour halfway to white. */
 const MIDDLE_LIGHT = 0.214;
 
+/** Knows all ways to write a colour. */
+const pen = document.createElement('canvas').getContext('2d');
+
 /** Rewrites colours that the slide library can't read, or mixes wrongly. */
 export function mendColors(slide: SlidePart): void {
-  const pen = document.createElement('canvas').getContext('2d');
   const write = (color: Element, css: string) => {
     if (!pen) return;
     pen.fillStyle = css;

@@ -30,7 +30,9 @@ function anchored(shape: SourceShapeNode, font: string): SourceShapeNode {
 /** Lets text flow into the next column, which becomes a shape of its own. */
 function columnsOf(shape: SourceShapeNode, font: string): SourceShapeNode[] {
   const text = shape.kind === 'shape' ? shape.textBody : undefined;
-  const { numCol: count = 1, marginTop, marginBottom, ...settings } = text?.properties ?? {};
+  const { numCol: count = 1, autoFit, marginTop, marginBottom, ...settings } = text?.properties ?? {};
+  // All columns shrink alike, as far as the file says.
+  const { fontScale = 1, lnSpcReduction = 0 } = settings;
   if (shape.kind !== 'shape' || !text || !shape.transform || count < 2) return [shape];
   const { marginLeft = DEFAULT_SIDE_MARGIN, marginRight = DEFAULT_SIDE_MARGIN } = settings;
   const width = (shape.transform.width - marginLeft - marginRight) / count;
@@ -39,7 +41,7 @@ function columnsOf(shape: SourceShapeNode, font: string): SourceShapeNode[] {
   const columns: SourceParagraph[][] = [[]];
   let used = 0;
   for (const paragraph of text.paragraphs) {
-    const needed = heightOfParagraph(paragraph, width, font);
+    const needed = heightOfParagraph(paragraph, width / fontScale, font) * fontScale * (1 - lnSpcReduction);
     if (used > 0 && used + needed > height && columns.length < count) {
       columns.push([]);
       used = 0;
@@ -49,8 +51,9 @@ function columnsOf(shape: SourceShapeNode, font: string): SourceShapeNode[] {
   }
   return columns.map((paragraphs, index) => {
     const properties = {
-      ...text.properties,
-      numCol: 1,
+      ...settings,
+      ...(marginTop !== undefined && { marginTop }),
+      ...(marginBottom !== undefined && { marginBottom }),
       marginLeft: asEmu(marginLeft + index * width),
       marginRight: asEmu(marginRight + (count - index - 1) * width),
     };

@@ -35,7 +35,16 @@ export function mendShapes(slide: SlidePart): void {
   }
   for (const text of slide.all('txBody')) sizeEmptyLines(slide, text);
   for (const run of slide.all('r')) readSymbols(run);
-  for (const look of [...slide.all('rPr'), ...slide.all('defRPr')]) {
+  for (const picture of slide.all('buBlip')) picture.replaceWith(slide.element('<a:buChar char="•"/>'));
+  for (const look of [...slide.all('rPr'), ...slide.all('defRPr'), ...slide.all('endParaRPr')]) {
+    // Letters can't have a gradient, so they get the colour that it begins with instead of none.
+    const gradient = childOf(look, 'gradFill');
+    const color = gradient?.getElementsByTagNameNS(MAIN, 'gs')[0]?.firstElementChild;
+    if (color) {
+      const plain = slide.element('<a:solidFill/>');
+      plain.append(color);
+      gradient.replaceWith(plain);
+    }
     if (!look.hasAttribute('cap')) continue;
     childOf(look, 'cs')?.remove();
     if (look.getAttribute('cap') === 'all') look.append(slide.element(`<a:cs typeface="${CAPITALS}"/>`));
@@ -124,7 +133,9 @@ function readSymbols(run: Element): void {
   const font = latin?.getAttribute('typeface') ?? '';
   if (!text?.textContent) return;
   if (SYMBOL_FONTS.test(font)) {
-    text.textContent = symbols(text.textContent, font);
+    const plain = symbols(text.textContent, font);
+    if (plain.search(PRIVATE_SIGN) >= 0) return;
+    text.textContent = plain;
     latin?.remove();
   } else if (text.textContent.search(PRIVATE_SIGN) >= 0) {
     text.textContent = readable(text.textContent, childOf(look, 'sym')?.getAttribute('typeface') ?? 'Wingdings');

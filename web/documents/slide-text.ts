@@ -74,12 +74,14 @@ export function lengthOf(spacing: SourceParagraphProperties['spaceBefore'], whol
   return spacing?.type === 'pts' ? spacing.value / 100 : ((spacing?.value ?? 0) / 100_000) * whole;
 }
 
-/** Returns signs that every computer has for those of a symbol font, whose letters may be written as usual ones. */
+/**
+ * Returns signs that every computer has for those of a symbol font, whose letters may be written as usual ones. Those that
+ * nothing is known about become private signs.
+ */
 export function symbols(text: string, font: string): string {
-  return readable(
-    text.replace(/[!-ÿ]/g, (letter) => String.fromCharCode(letter.charCodeAt(0) + 0xf000)),
-    /^symbol/i.test(font) ? font : 'Wingdings',
-  );
+  const signs = text.replace(/[!-\u00ff]/g, (letter) => String.fromCharCode(letter.charCodeAt(0) + 0xf000));
+  if (/^(?:wingdings \d|webdings)/i.test(font)) return signs;
+  return readable(signs, /^symbol/i.test(font) ? font : 'Wingdings');
 }
 
 /** Lines without text keep their height by a letter that nobody sees. */

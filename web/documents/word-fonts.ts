@@ -77,7 +77,8 @@ const SYMBOLS = new Map([
 ]);
 export const PRIVATE_SIGN = /[\uf020-\uf0ff]/g;
 
-export const SYMBOL_FONTS = /wingdings|webdings|symbol|dingbats|monotype sorts/i;
+/** Fonts that have symbols in place of letters. */
+export const SYMBOL_FONTS = /^(?:wingdings|webdings|symbol$|(?:itc )?zapf ?dingbats|monotype sorts)/i;
 
 /** Replaces the characters of a symbol font by ones that every font has. */
 export function readable(text: string, font: string): string {
