@@ -1,4 +1,4 @@
-import { afterEach } from 'vitest';
+import { afterEach, expect } from 'vitest';
 import { WebSocket as Socket } from 'ws';
 import { createBrowserKernel } from '../../web/runtime/browser-kernel.ts';
 import type { QueuedPrompt } from '../../web/runtime/conversation-store.ts';
@@ -8,9 +8,12 @@ import { WebSocketTransport } from '../../web/runtime/websocket-transport.ts';
 import { eventually, type TestHost } from './host.ts';
 
 const closings = new Set<() => void>();
+/** What the host has sent and the workbench doesn't understand. It would show each as an error. */
+const misunderstandings: string[] = [];
 afterEach(() => {
   for (const close of closings) close();
   closings.clear();
+  expect(misunderstandings.splice(0)).toEqual([]);
 });
 
 /**
@@ -40,6 +43,10 @@ export function openWorkbench(host: TestHost) {
     returnPrompts: (_, prompts) => returned.push(...prompts),
   });
   const { session, conversation, runtime } = kernel.stores;
+  runtime.subscribe(() => {
+    const { lastError } = runtime.get();
+    if (lastError?.category === 'protocol') misunderstandings.push(lastError.message);
+  });
   client.startHostConnection();
   closings.add(() => {
     kernel.dispose();

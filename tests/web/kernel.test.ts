@@ -32,7 +32,7 @@ test('windows that open in the middle of a run show everything exactly once', as
     {
       reasoning: words,
       text: words,
-      toolCalls: [{ name: 'bash', arguments: { command: 'sleep 0.3; echo done' } }],
+      toolCalls: [{ name: 'bash', arguments: { command: 'sleep 600 & sleep 0.3; echo done' } }],
       ...speed,
     },
     { text: words, ...speed },

@@ -221,6 +221,7 @@ export function createEventNormalizer(options: NormalizerOptions = {}): EventNor
           ? [{ type: 'extensionUi/resolved', sessionId, requestId: event.id }]
           : [];
       case 'agent_end':
+      case 'background_changed':
       case 'turn_start':
       case 'turn_end':
       case 'thinking_level_changed':
