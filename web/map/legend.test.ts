@@ -32,3 +32,10 @@ test('circles in the legend are as large as on the map, and grey where there is 
   expect(classes?.map(({ size }) => size)).toEqual([8, 16, 28, 44, 80, 8]);
   expect(classes?.at(-1)?.color).toBe('#9ca3af');
 });
+
+test('a known colour stays where the size is unknown, which is then smaller than any class', () => {
+  const color: VisualValue = { mode: 'categorical', field: 'level', categories: [], fallback: '#222' };
+  const sizes = classesOf({ color, radius: steps([1, 2], [4, 8, 14]) }).at(-1);
+  expect(sizes?.map(({ size }) => size)).toEqual([8, 16, 28, 4]);
+  expect(new Set(sizes?.map(({ color }) => color)).size).toBe(1);
+});

@@ -6,6 +6,7 @@ import {
   drawableColor,
   missingSize,
   NO_DATA_COLOR,
+  showOtherFields,
   USUAL_FILL_OPACITY,
   USUAL_RADIUS,
   USUAL_WIDTH,
@@ -95,6 +96,7 @@ function sectionsOf(layer: GeoLayer): LegendSection[] {
     return [{ layerId, channel: 'color', title, mark, classes }];
   }
   const size = encoding[SIZE_CHANNELS[type] ?? ''];
+  const looks = { size, color: encoding.color };
   const colors = classesOf(layer, encoding.color);
   const sizes = classesOf(layer, size);
   const isOneScale = colors?.field === sizes?.field && colors?.labels.join('\n') === sizes?.labels.join('\n');
@@ -108,7 +110,7 @@ function sectionsOf(layer: GeoLayer): LegendSection[] {
   const noData = {
     label: i18n.t('geo.legendNoData'),
     color: NO_DATA_COLOR,
-    size: shownSize(mark, missingSize(size, usual)),
+    size: shownSize(mark, missingSize(looks, usual)),
   };
   const sections: LegendSection[] = [];
   if (colors) {
@@ -124,7 +126,9 @@ function sectionsOf(layer: GeoLayer): LegendSection[] {
     const color = colors ? USUAL_COLORS.label : (layerMark(layer).colors[0] ?? '');
     const classes = sizes.labels.map((label, index) => ({ label, color, size: shownSize(mark, sizes.outputs[index]) }));
     const isNew = colors?.field !== sizes.field;
-    if (sizes.isNumeric && (isNew || !colors?.isNumeric)) classes.push(noData);
+    if (sizes.isNumeric && (isNew || !colors?.isNumeric)) {
+      classes.push(showOtherFields(looks) ? { ...noData, color } : noData);
+    }
     const heading = colors ? (isNew ? fieldLabel(layer, sizes.field) : '') : headingOf(sizes.field);
     sections.push({ layerId, channel: 'size', title: heading, mark, classes });
   }

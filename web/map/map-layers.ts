@@ -103,8 +103,9 @@ function partsOf(layer: GeoLayer, isDark: boolean): Part[] {
 }
 
 function circleParts({ encoding }: GeoLayer, strokeColor: string, ink: string): Part[] {
-  const color = selectionColor(colorOfSized(colorValue(encoding.color, '#2563eb'), encoding.radius));
-  const radius = sizeValue(encoding.radius, USUAL_RADIUS);
+  const looks = { size: encoding.radius, color: encoding.color };
+  const color = selectionColor(colorOfSized(looks, '#2563eb'));
+  const radius = sizeValue(looks, USUAL_RADIUS);
   const halo = {
     'circle-color': color,
     'circle-radius': boosted(radius, 4, 5),
@@ -127,7 +128,8 @@ function circleParts({ encoding }: GeoLayer, strokeColor: string, ink: string): 
 
 function lineParts({ encoding }: GeoLayer, casingColor: string, ink: string): Part[] {
   const shape = { 'line-cap': 'round', 'line-join': 'round' };
-  const width = sizeValue(encoding.width, USUAL_WIDTH);
+  const looks = { size: encoding.width, color: encoding.color };
+  const width = sizeValue(looks, USUAL_WIDTH);
   const casing = {
     'line-color': outlined(casingColor, ink),
     'line-width': ['+', width, whenMarked(3.2, 5.4, 3.2)],
@@ -137,7 +139,7 @@ function lineParts({ encoding }: GeoLayer, casingColor: string, ink: string): Pa
   // A pattern without any length can't be repeated.
   const hasDash = Array.isArray(dash) && dash.some((length) => length > 0);
   const main = {
-    'line-color': selectionColor(colorOfSized(colorValue(encoding.color, '#2563eb'), encoding.width)),
+    'line-color': selectionColor(colorOfSized(looks, '#2563eb')),
     'line-width': boosted(width, 1.2, 1.8),
     'line-opacity': numberValue(encoding.opacity, 0.94),
     'line-blur': 0.1,

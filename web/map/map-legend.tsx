@@ -36,7 +36,9 @@ function LegendSample({ mark, width, color, size }: LegendClass & { mark: Legend
   return (
     <svg width={width} height={height} aria-hidden="true" fill={color}>
       {mark === 'circle' && <circle cx={width / 2} cy={height / 2} r={size / 2} />}
-      {mark === 'line' && <rect y={(height - size) / 2} width={width} height={size} rx={Math.min(size, width) / 2} />}
+      {mark === 'line' && (
+        <rect y={Math.round((height - size) / 2)} width={width} height={size} rx={Math.min(size, width) / 2} />
+      )}
       {mark === 'fill' && <rect x="3" y="2.5" width="16" height="11" rx="2" stroke="var(--line)" />}
     </svg>
   );

@@ -22,22 +22,42 @@ export function numberValue(visual: VisualValue | undefined, otherwise: number):
 }
 
 /** Returns the radius or width of features. */
-export function sizeValue(visual: VisualValue | undefined, otherwise: number): StyleValue {
-  return styleValue(visual, otherwise, missingSize(visual, otherwise));
+export function sizeValue({ size, color }: Looks, otherwise: number): StyleValue {
+  return styleValue(size, otherwise, missingSize({ size, color }, otherwise));
 }
 
-/** A feature without a number has the usual size, unless that would look larger than the smallest number. */
-export function missingSize(visual: VisualValue | undefined, otherwise: number): number {
-  if (visual?.mode !== 'step' && visual?.mode !== 'continuous') return otherwise;
-  const outputs = visual.stops.map(({ output }) => Number(output));
-  if (visual.mode === 'step') outputs.push(Number(visual.default));
-  return Math.min(otherwise, Math.max(SMALLEST_SIZE, Math.min(...outputs)));
+/**
+ * Returns the colour of features that also have a size. Where that lacks its number, it says nothing, so they are grey.
+ * But if the colour shows another field, it still says something.
+ */
+export function colorOfSized({ size, color }: Looks, otherwise: string): StyleValue {
+  const shown = colorValue(color, otherwise);
+  if (!isNumeric(size) || showOtherFields({ size, color })) return shown;
+  return ['case', hasNumber(size.field), shown, NO_DATA_COLOR];
 }
 
-/** Features whose size depends on a number are grey if they lack it, because their size says nothing. */
-export function colorOfSized(color: StyleValue, size: VisualValue | undefined): StyleValue {
-  if (size?.mode !== 'step' && size?.mode !== 'continuous') return color;
-  return ['case', hasNumber(size.field), color, NO_DATA_COLOR];
+/** How large features are that lack the number for it: never larger than others, and smaller if only that marks them. */
+export function missingSize({ size, color }: Looks, otherwise: number): number {
+  if (!isNumeric(size)) return otherwise;
+  const outputs = size.stops.map(({ output }) => Number(output));
+  if (size.mode === 'step') outputs.push(Number(size.default));
+  const smallest = Math.min(otherwise, Math.max(SMALLEST_SIZE, Math.min(...outputs)));
+  return showOtherFields({ size, color }) ? smallest / 2 : smallest;
+}
+
+interface Looks {
+  /** The radius or the width. */
+  readonly size: VisualValue | undefined;
+  readonly color: VisualValue | undefined;
+}
+
+/** Whether the colour of features shows something else than their size. */
+export function showOtherFields({ size, color }: Looks): boolean {
+  return Boolean(size && color && 'field' in size && 'field' in color && size.field !== color.field);
+}
+
+function isNumeric(visual: VisualValue | undefined) {
+  return visual?.mode === 'step' || visual?.mode === 'continuous';
 }
 
 export function hasNumber(field: string): StyleValue {
