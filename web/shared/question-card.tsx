@@ -7,6 +7,7 @@ import { useIsNew } from './use-is-new.ts';
 /** Opens the question from wherever the user is writing, also from a dialog that keeps the focus. */
 const KEY = 'F6';
 const MARGIN = 12;
+const LOOK_MS = 500;
 
 /** Announces a question beside what the user is doing, without taking the focus. */
 export function QuestionCard({ title, about, onOpen }: { title: string; about: string; onOpen: () => void }) {
@@ -31,8 +32,11 @@ export function QuestionCard({ title, about, onOpen }: { title: string; about: s
     place();
     const events = ['focusin', 'input', 'resize'] as const;
     for (const event of events) addEventListener(event, place);
+    // After a reload, the card is there before the message field and what the user has written in it.
+    const timer = setInterval(() => card.current && coversText(card.current) && place(), LOOK_MS);
     return () => {
       for (const event of events) removeEventListener(event, place);
+      clearInterval(timer);
     };
   }, []);
 
@@ -63,10 +67,9 @@ export function QuestionCard({ title, about, onOpen }: { title: string; about: s
   );
 }
 
-/** Moves the card into the corner where it covers nothing that is being written in, and the fewest other controls. */
+/** Moves the card into the corner where it covers nothing that is being written, and the fewest other controls. */
 function moveAside(card: HTMLElement): void {
-  const field = document.activeElement;
-  const scope = field?.closest('[role="dialog"], form') ?? document.body;
+  const scope = document.activeElement?.closest('[role="dialog"], form') ?? document.body;
   const notices = document.querySelectorAll('.toast, .notice-bar');
   const { width, height } = card.getBoundingClientRect();
   const [right, bottom] = [innerWidth - width - MARGIN, innerHeight - height - MARGIN];
@@ -78,16 +81,28 @@ function moveAside(card: HTMLElement): void {
     [MARGIN, bottom],
     [MARGIN, top],
   ] as const;
-  const controls = [...scope.querySelectorAll('input, textarea, select, button'), ...notices].map(
-    (control) => [control.getBoundingClientRect(), control === field ? 1_000 : 1] as const,
-  );
+  const controls = [...scope.querySelectorAll('input, textarea, select, button'), ...notices]
+    .filter((control) => !card.contains(control))
+    .map((control) => [control.getBoundingClientRect(), isWritten(control) ? 1_000 : 1] as const);
   const costs = corners.map(([x, y]) =>
-    controls.reduce((sum, [box, weight]) => {
-      const across = Math.min(x + width, box.right) - Math.max(x, box.left);
-      const down = Math.min(y + height, box.bottom) - Math.max(y, box.top);
-      return sum + (across > 0 && down > 0 ? across * down * weight : 0);
-    }, 0),
+    controls.reduce((sum, [box, weight]) => sum + weight * sharedArea(new DOMRect(x, y, width, height), box), 0),
   );
   const [x, y] = corners[costs.indexOf(Math.min(...costs))] ?? corners[0];
   card.style.translate = `${x}px ${y}px`;
+}
+
+function coversText(card: HTMLElement): boolean {
+  const place = card.getBoundingClientRect();
+  const fields = document.querySelectorAll('input, textarea');
+  return [...fields].some((field) => isWritten(field) && sharedArea(place, field.getBoundingClientRect()) > 0);
+}
+
+function isWritten(control: Element): boolean {
+  return control === document.activeElement || (control instanceof HTMLTextAreaElement && control.value !== '');
+}
+
+function sharedArea(one: DOMRect, other: DOMRect): number {
+  const across = Math.min(one.right, other.right) - Math.max(one.left, other.left);
+  const down = Math.min(one.bottom, other.bottom) - Math.max(one.top, other.top);
+  return across > 0 && down > 0 ? across * down : 0;
 }
