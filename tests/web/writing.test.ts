@@ -64,7 +64,8 @@ test('a question takes the focus where nobody writes, but no click or key that w
   await dialog.waitFor();
   // Right after a question has appeared, nobody can have read it.
   await page.clock.install();
-  await page.clock.pauseAt(Date.now() + 1_000);
+  // The browser refuses a moment that has already passed when it hears of it.
+  await page.clock.pauseAt(Date.now() + 60_000);
   await page.reload();
   await eventually('the question', async () => {
     await page.clock.runFor(50);
