@@ -121,8 +121,8 @@ export const MIGRATION_FAILURES = [
     'This folder overlaps another one of an earlier version. Move one of them out of the other, or isolate one.',
   ],
   [
-    '这是一个链接。请将文件夹本身放到该处，或为新会话选择该文件夹。',
-    'This is a link. Put the folder itself in its place, or choose that folder for a new conversation.',
+    '这是指向旧版本文件夹的链接。请将文件夹本身放到该处；或隔离此链接，然后为新会话选择该文件夹。',
+    'This is a link to a folder of an earlier version. Put the folder itself in its place, or isolate the link and choose the folder for a new conversation.',
   ],
   [
     '这是一个链接。请将存放历史的文件夹本身放到该处。',

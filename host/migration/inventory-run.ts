@@ -18,7 +18,7 @@ import {
   isCreatedHistory,
   protectedPathsOf,
 } from '../util/history-files.ts';
-import { location, locationOrPath } from '../util/location.ts';
+import { locationOrPath } from '../util/location.ts';
 import { WORKSPACE_MANIFEST } from '../util/workspace-metadata.ts';
 import { childrenOf, isInWorkspaceRoots, isSameScope, migrationPhase, protectsPlace } from './inventory-file.ts';
 import { InventoryItems, observe, raiseIssue } from './inventory-items.ts';
@@ -169,6 +169,8 @@ export class InventoryRun {
     for (const source of sources) {
       await nextTurn();
       const path = toPosixPath(source.file);
+      // After a folder was restored or has begun anew, its records don't name all histories. Those stay as they are.
+      if (isCreatedHistory(source.key)) continue;
       if (this.registeredHistories.has(historyPlace(sessionsDirectory, source.key))) continue;
       const isIsolated = (['history', 'path'] as const).some(
         (kind) => this.items.find(kind, path, sessionsDirectory)?.state === 'isolated',
@@ -205,8 +207,7 @@ export class InventoryRun {
       this.raiseInvalidHistory(sessionsDirectory, path, 'Invalid history key.', [header.cwd]);
       return;
     }
-    // After a folder was restored or has begun anew, its records don't name all histories. Those stay as they are.
-    if (isCreatedHistory(key) || (!entry && existsSync(join(header.cwd, WORKSPACE_MANIFEST)))) return;
+    if (!entry && existsSync(join(header.cwd, WORKSPACE_MANIFEST))) return;
     if (entry) {
       const converting = this.convertingItem(entry, sessionsDirectory);
       if (!converting) return;
@@ -237,28 +238,27 @@ export class InventoryRun {
     for (const root of workspaceRoots) {
       for (const child of childrenOf(root)) {
         const path = toPosixPath(join(root, child.name));
+        const directory = locationOrPath(path);
+        if (!this.isUnconverted(directory)) continue;
         if (child.isSymbolicLink()) {
-          const directory = locationOrPath(path);
-          // A workspace of the list stays open, wherever links to it lie.
-          if (this.registered.has(directory)) continue;
           const message =
-            'This is a link. Put the folder itself in its place, or choose that folder for a new conversation.';
+            'This is a link to a folder of an earlier version. Put the folder itself in its place, or isolate the link and choose the folder for a new conversation.';
           const item = this.items.candidate('path', path, sessionsDirectory);
           raiseIssue(item, 'workspace_symlink', message, [path, directory]);
         } else if (child.isDirectory()) {
-          this.takeDirectory(location(path), sessionsDirectory);
+          this.items.candidate('workspace', directory, sessionsDirectory);
         }
       }
     }
   }
 
-  private takeDirectory(directory: string, sessionsDirectory: string): void {
-    if (this.registered.has(directory)) return;
-    // A folder without any trace of the application is the user's own, and they can still open it as a workspace.
-    if (!existsSync(join(directory, '.brelk'))) return;
-    // Choosing a workspace that the list doesn't know says whose it is.
-    if (existsSync(join(directory, WORKSPACE_MANIFEST))) return;
-    this.items.candidate('workspace', directory, sessionsDirectory);
+  /**
+   * A folder without any trace of the application is the user's own, and choosing a workspace that the list doesn't know
+   * says whose it is.
+   */
+  private isUnconverted(directory: string): boolean {
+    const isMarked = existsSync(join(directory, '.brelk')) && !existsSync(join(directory, WORKSPACE_MANIFEST));
+    return isMarked && !this.registered.has(directory);
   }
 
   /** Whether an item that this run didn't find no longer matters. */

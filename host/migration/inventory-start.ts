@@ -4,6 +4,7 @@ import { asRecord } from '../../contracts/common.ts';
 import type { MigrationInventory, MigrationItem, MigrationScope } from '../../contracts/workspace-migration.ts';
 import { conflict } from '../../node/failure.ts';
 import { missingFile, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { relativePosixPath } from '../../node/path.ts';
 import { putDamagedAside } from '../util/damaged-record.ts';
 import { isCreatedHistory } from '../util/history-files.ts';
 import { WORKSPACE_MANIFEST } from '../util/workspace-metadata.ts';
@@ -45,7 +46,8 @@ export function previousInventory({ scope, inventoryFile }: InventoryOwner): Mig
  * Earlier versions closed folders and histories that the list of workspaces didn't know, or knew at another place. They
  * aren't sources: choosing such a folder says what it is.
  */
-function isObsolete({ kind, path, stage, histories, error }: MigrationItem): boolean {
+function isObsolete({ kind, path, sessionsDirectory, stage, histories, error }: MigrationItem): boolean {
+  if (kind === 'history' && isCreatedHistory(relativePosixPath(sessionsDirectory, path))) return true;
   if (kind !== 'workspace') {
     return error?.code === 'unregistered_history' || error?.code === 'workspace_metadata_unavailable';
   }

@@ -323,6 +323,7 @@ test('if a history is repaired after its folder was converted, it can be isolate
 
 test('the user may retry something that has been settled meanwhile', async () => {
   mkdirSync(place(), { recursive: true });
+  mkdirSync(join(data.root, '.brelk'));
   symlinkSync(data.root, place('link'));
   const { id } = await inventoried(place('link'));
   rmSync(place('link'));

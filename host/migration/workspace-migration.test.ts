@@ -57,12 +57,18 @@ test('every source of an earlier layout is found once, and users can still open 
     mkdirSync(join(data.root, 'tasks', folder), { recursive: true });
   }
   writeFileSync(join(data.root, 'tasks/claimed/.brelk/workspace.json'), '{}');
-  symlinkSync(join(data.root, 'tasks/plain'), join(data.root, 'tasks/link'));
+  // Links to people's own folders and to present workspaces close nothing.
+  mkdirSync(join(data.root, 'earlier/.brelk'), { recursive: true });
+  symlinkSync(join(data.root, 'earlier'), join(data.root, 'tasks/link'));
+  symlinkSync(data.root, join(data.root, 'tasks/link-to-all'));
+  symlinkSync(join(data.root, 'tasks/claimed'), join(data.root, 'tasks/link-to-claimed'));
   writeSession('talked.jsonl', header('tasks/talked'));
   writeSession('moved.jsonl', header('tasks/moved'));
   writeSession('elsewhere.jsonl', header('elsewhere'));
   writeSession('damaged.jsonl', '{');
   writeSession('bad\\name.jsonl', header('tasks/talked'));
+  mkdirSync(join(data.store.sessionsDirectory, 'orbanquel'));
+  writeSession(`orbanquel/conv_${randomUUID()}.jsonl`, header('tasks/link-to-claimed'));
 
   const first = await migration.initialize();
   const found = first.items.map(({ kind, path, state, error }) => [
