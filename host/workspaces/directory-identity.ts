@@ -1,5 +1,6 @@
 import { lstatSync, realpathSync } from 'node:fs';
 import { resolve } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { conflict } from '../../node/failure.ts';
 import { workspaceCreationDigest } from '../util/workspace-metadata.ts';
 
@@ -17,12 +18,13 @@ export function directoryIdentity(directory: string): string {
 
 /**
  * Whether the directory has this identity. The digest includes the number of the drive, which changes when the drive is
- * plugged in again, so all numbers that drives get are tried.
+ * plugged in again, so all numbers that drives get are tried. That takes a moment, in which others are served.
  */
-export function hasIdentity(directory: string, identity: string): boolean {
+export async function hasIdentity(directory: string, identity: string): Promise<boolean> {
   if (directoryIdentity(directory) === identity) return true;
   const info = lstatSync(directory, { bigint: true });
   for (let major = 0n; major < MAXIMUM_MAJOR; major += 1n) {
+    await nextTurn();
     for (let minor = 0n; minor < 256n; minor += 1n) {
       if (identityOn((major << MAJOR_BITS) | minor, info) === identity) return true;
     }

@@ -86,7 +86,7 @@ export class WorkspaceDeletion {
   private async deleteWorkspace(workspaceId: string, input: DeletionInput): Promise<WorkspaceEntry> {
     try {
       let entry = this.entry(workspaceId);
-      if (entry.deletion) this.assertUnchanged(entry);
+      if (entry.deletion) await this.assertUnchanged(entry);
       else entry = await this.freezeWorkspace(entry, input);
       if (entry.deletion?.stage === 'frozen') {
         for (const key of entry.deletion.invocationOwnerKeys) await this.options.cleanupInvocations(key);
@@ -158,7 +158,7 @@ export class WorkspaceDeletion {
 
   private async removeDirectory(entry: WorkspaceEntry): Promise<void> {
     await this.assertBoundary(entry, []);
-    this.assertUnchanged(entry);
+    await this.assertUnchanged(entry);
     // A host that was killed in the last steps has left nothing that could prove whose the folder was.
     if (isEmptied(entry.path)) removeEmptied(entry.path);
     if (!existsSync(entry.path)) return;
@@ -208,7 +208,7 @@ export class WorkspaceDeletion {
   }
 
   /** Throws if the folder isn't the one whose deletion has begun, or if that one may come back with a drive. */
-  private assertUnchanged({ path, deletion }: WorkspaceEntry): void {
+  private async assertUnchanged({ path, deletion }: WorkspaceEntry): Promise<void> {
     if (!deletion || deletion.stage === 'workspace-cleaned') return;
     if (!existsSync(path)) {
       if (deletion.stage === 'history-cleaned' || !mayBeAway(path)) return;
@@ -219,7 +219,7 @@ export class WorkspaceDeletion {
     }
     if (isEmptied(path)) return;
     const { revision = deletion.manifestRevision } = this.writtenManifest(path) ?? {};
-    if (revision === deletion.manifestRevision && hasIdentity(path, deletion.rootIdentity)) return;
+    if (revision === deletion.manifestRevision && (await hasIdentity(path, deletion.rootIdentity))) return;
     throw conflict(
       'workspace_identity_conflict',
       `${path} has been replaced or restored since its deletion began, so it stays. To delete it, remove it yourself and continue here. To keep it, rename it, continue here, and choose it again.`,
