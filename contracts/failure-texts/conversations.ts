@@ -195,8 +195,8 @@ export const CONVERSATION_FAILURES = [
     'There is no folder {{path}} on this machine. Choose an existing one by its full path.',
   ],
   [
-    '此文件夹位于工作区 {{path}} 中。请使用该工作区，或选择它以外的文件夹。',
-    'This folder is in the workspace {{path}}. Use that workspace, or choose a folder outside of it.',
+    '此文件夹位于工作区 {{path}} 中。请使用该工作区，或选择它以外的文件夹。如果此文件夹有自己的会话，请先将它移出。',
+    'This folder is in the workspace {{path}}. Use that workspace, or choose a folder outside of it. If this one has conversations of its own, move it out first.',
   ],
   [
     '工作区 {{path}} 位于此文件夹中，两者会更改相同的文件。请使用该工作区，或先将其删除或移出。',
@@ -366,6 +366,10 @@ export const CONVERSATION_FAILURES = [
   [
     '{{file}} 已损坏，且没有上一版本。如果您自己有备份，请从中恢复。',
     '{{file}} is damaged. It has no previous version. If you have a backup of your own, restore it from there.',
+  ],
+  [
+    '{{message}}也可以将隐藏文件夹 .brelk 改名（可以改回），然后重新选择此文件夹，重新开始。',
+    '{{message}} Or rename the hidden folder .brelk, which can be undone, and choose this folder again, which then begins anew.',
   ],
   [
     '无法读取 {{file}}（{{code}}）。请检查其权限和所在磁盘。',

@@ -1,16 +1,18 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
-import { failureCode } from '../../node/failure.ts';
+import { conflict, type Failure, failureCode } from '../../node/failure.ts';
 import { isSamePath } from '../../node/path.ts';
 import { realPath } from './location.ts';
 
 /** What the disk says about a path that was stored some time ago. */
 
 /** The folders in which systems show the drives that people connect. */
-const DRIVES = /^\/(?:Volumes|mnt|media|run\/media)$/;
+const DRIVES = /^\/(?:Volumes|mnt|media|run\/media|run\/user\/\d+\/gvfs)$/;
 /** Systems with several accounts give each a folder for its drives. Others show the drive itself in this place. */
 const DRIVES_OF_ACCOUNT = /^\/(?:run\/)?media\/[^/]+$/;
+/** What file managers leave in a folder, also in one where a drive appears. */
+const LEFT_BY_FILE_MANAGERS = /^(?:\.DS_Store|\.directory|desktop\.ini|Thumbs\.db)$/i;
 
 /**
  * Whether something that isn't at this path may be on a drive that is away. It is certainly gone only if the folder in
@@ -19,7 +21,8 @@ const DRIVES_OF_ACCOUNT = /^\/(?:run\/)?media\/[^/]+$/;
 export function mayBeAway(path: string): boolean {
   for (let folder = resolve(path); ; folder = dirname(folder)) {
     try {
-      return readdirSync(folder).length === 0 || DRIVES.test(folder) || isForDrives(folder);
+      const isEmpty = readdirSync(folder).every((name) => LEFT_BY_FILE_MANAGERS.test(name));
+      return isEmpty || DRIVES.test(folder) || isForDrives(folder);
     } catch (error) {
       // A lost connection or a missing permission hides what is there.
       if (!['ENOENT', 'ENOTDIR'].includes(failureCode(error) ?? '')) return true;
@@ -30,6 +33,14 @@ export function mayBeAway(path: string): boolean {
 
 function isForDrives(folder: string): boolean {
   return DRIVES_OF_ACCOUNT.test(folder) && statSync(folder).dev === statSync(dirname(folder)).dev;
+}
+
+export function onAbsentDrive(path: string, workspaceId?: string): Failure {
+  return conflict(
+    'workspace_drive_away',
+    `The drive with ${path} may be away. Connect it and try again. If it is gone for good, or has another name now, take that workspace off the list first, in its menu.`,
+    { absent: workspaceId && { workspaceId, path } },
+  );
 }
 
 /**

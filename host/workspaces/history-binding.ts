@@ -9,6 +9,7 @@ import { renameWhenFree } from '../../node/rename-when-free.ts';
 import { readFirstLine } from '../util/first-line.ts';
 import { HISTORY_HEADER_LIMIT } from '../util/history-files.ts';
 import { realPath } from '../util/location.ts';
+import { onAbsentDrive } from '../util/remembered-place.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
 /**
@@ -61,7 +62,7 @@ export function inspectHistory(
   const isHere = named !== undefined && isSamePath(named, realpathSync(directory));
   // The folder may have been renamed, or either side restored, since the history was written. If no other folder has
   // the conversation, nobody loses it when it stays here.
-  if (!isHere && isHeldBy(cwd)) throw mismatch(`This conversation is in ${cwd}. Open it there.`);
+  if (!isHere && isHeldBy(cwd)) throw elsewhere(cwd);
   return { file, sessionFile: file, headerId: id, namedDirectory: cwd };
 }
 
@@ -104,7 +105,7 @@ export async function relocateHistory(
   const current = realPath(cwd) ?? cwd;
   if (isSamePath(current, target)) return id;
   if (!isSamePath(current, realpathSync(directories.source)) && isHeldBy(cwd)) {
-    throw mismatch(`This conversation is in ${cwd}. Open it there.`);
+    throw elsewhere(cwd);
   }
   await replaceFirstLine(file, line.length + 1, `${JSON.stringify({ ...header, cwd: toPosixPath(target) })}\n`);
   return id;
@@ -160,6 +161,10 @@ function damaged(file: string): Failure {
   return mismatch(
     `The history of this conversation is damaged: ${file}. Restore it from a backup, or delete the conversation.`,
   );
+}
+
+function elsewhere(place: string): Failure {
+  return existsSync(place) ? mismatch(`This conversation is in ${place}. Open it there.`) : onAbsentDrive(place);
 }
 
 function mismatch(message: string): Failure {

@@ -5,7 +5,7 @@ import { readJsonObject } from '../../node/json-storage.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { editCurrent } from './current-edits.ts';
 import { hideFromGit, markDirectory } from './reserved-directory.ts';
-import { copiedRecords } from './workspace-folders.ts';
+import { copiedRecords, keepCopied } from './workspace-folders.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
 /**
@@ -55,7 +55,10 @@ async function bringCopied(store: WorkspaceStore, { workspaceId, path }: Workspa
         conversations.push(...found.filter(({ id }) => !known.has(id)));
       }),
     );
-    await rm(file, { force: true });
+    // The others may only be missing until their histories are restored.
+    const missing = records.conversations.filter((record) => record.state !== 'deleted' && !found.includes(record));
+    if (missing.length > 0) keepCopied(path, { ...records, conversations: missing });
+    else await rm(file, { force: true });
   }
 }
 

@@ -93,7 +93,10 @@ test('a copy never takes conversations from an original that may be on a drive t
   rmSync(place('media/drive'), { recursive: true });
   mkdirSync(place('media/drive'));
   expect(await choose('projects/roads')).toEqual(['Talk 5', 'Talk 7']);
-  await data.store.unlist(entryIn('media/drive/roads')?.workspaceId ?? '');
+  const original = entryIn('media/drive/roads')?.workspaceId ?? '';
+  await data.store.unlist(original);
+  // Programs of other systems leave such files beside the real ones.
+  writeFileSync(place('projects/roads/.brelk/copied-workspaces', `._${original}.json`), 'x');
   expect(await choose('projects/roads')).toEqual(['Talk 5', 'Talk 7', 'Talk 1', 'Talk 8']);
 });
 
@@ -141,6 +144,13 @@ test('only a workspace that needs its place keeps others out of the folders insi
   expect(await choose('projects/roads')).toEqual(['Talk 3']);
   expect(listed()).toEqual(['projects/roads']);
   expect(await choose('copy-of-deleted')).toEqual(['Talk 4']);
+
+  // The folder around it was renamed, and a link is in its former place.
+  mkdirSync(place('projects/rail/inner'), { recursive: true });
+  expect(await choose('projects/rail/inner')).toEqual(['Talk 5']);
+  move('projects/rail', 'projects/trains');
+  symlinkSync(place('projects/trains'), place('projects/rail'));
+  await expect(choose('projects/trains')).rejects.toEqual(refusal('workspace_identity_conflict', 'rail/inner'));
 });
 
 test.each<[string, (file: string) => void]>([
@@ -239,11 +249,12 @@ test('a history follows its conversation, unless another folder has that or may 
   const away = await data.addWorkspace('drive/roads');
   rmSync(place('drive/roads'), { recursive: true });
   copy('roads', 'copy');
-  for (const holder of [away.directory, place('copy')]) {
+  for (const [holder, code] of [
+    [away.directory, 'workspace_drive_away'],
+    [place('copy'), 'history_identity_mismatch'],
+  ] as const) {
     data.writeHistory(conversation, holder);
-    expect(() => store.inspectHistory(directory, conversation), holder).toThrow(
-      refusal('history_identity_mismatch', holder),
-    );
+    expect(() => store.inspectHistory(directory, conversation)).toThrow(refusal(code, holder));
   }
   expect(store.findConversation(conversation.id).manifest.id).toBe(workspaceId);
 });

@@ -14,7 +14,7 @@ import { isSamePath, isWithin, toPosixPath } from '../../node/path.ts';
 import { readFirstLine } from '../util/first-line.ts';
 import { HISTORY_HEADER_LIMIT } from '../util/history-files.ts';
 import { realPath } from '../util/location.ts';
-import { isSameFolder, mayBeAway } from '../util/remembered-place.ts';
+import { isSameFolder, mayBeAway, onAbsentDrive } from '../util/remembered-place.ts';
 import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import type { FormerWorkspaces } from './former-workspaces.ts';
 import { historyFile } from './history-binding.ts';
@@ -103,7 +103,7 @@ export class WorkspaceFolders {
   withRoomFor(folder: string, entries: Entries, ownId?: string): WorkspaceEntry[] {
     return entries.filter((entry) => {
       const { workspaceId, path, state } = entry;
-      if (workspaceId === ownId || !(isWithin(path, folder) || isWithin(folder, path))) return true;
+      if (workspaceId === ownId || !areOverlapping(path, folder)) return true;
       if (state === 'deleted') return false;
       if (state === 'deleting') {
         throw conflict(
@@ -115,7 +115,7 @@ export class WorkspaceFolders {
         throw conflict(
           'workspace_identity_conflict',
           isWithin(path, folder)
-            ? `This folder is in the workspace ${path}. Use that workspace, or choose a folder outside of it.`
+            ? `This folder is in the workspace ${path}. Use that workspace, or choose a folder outside of it. If this one has conversations of its own, move it out first.`
             : `The workspace ${path} is in this folder, and both would change the same files. Use that workspace, or delete it or move it out first.`,
         );
       }
@@ -174,8 +174,8 @@ function recordsIn(folder: string, isListed: boolean): WorkspaceManifest | undef
   } catch (error) {
     // Colleagues may have made their records readable for themselves alone.
     const isHidden = HIDDEN.includes(failureCode(error) ?? failureCode(asRecord(error)?.cause) ?? '');
-    const isOwn = isHidden ? ownerOf(folder) === process.getuid?.() : isListed || existsSync(`${file}.bak`);
-    if (isOwn) throw isHidden ? damagedFile(file, { cause: error }) : error;
+    const isOwn = isListed || (isHidden ? ownerOf(folder) === process.getuid?.() : existsSync(`${file}.bak`));
+    if (isOwn) throw isHidden ? damagedFile(file, { cause: error }) : damagedRecords(file);
     if (failureCode(error) === 'metadata_corrupt' || isHidden) throw somebodyElses(folder);
     throw error;
   }
@@ -184,8 +184,17 @@ function recordsIn(folder: string, isListed: boolean): WorkspaceManifest | undef
     return undefined;
   }
   const { value } = parseWorkspaceManifestStructured(content);
-  if (!value) throw isListed ? damagedFile(file) : somebodyElses(folder);
+  if (!value) throw isListed ? damagedRecords(file) : somebodyElses(folder);
   return value;
+}
+
+function damagedRecords(file: string): Failure {
+  const damaged = damagedFile(file);
+  if (existsSync(`${file}.bak`)) return damaged;
+  return conflict(
+    'metadata_corrupt',
+    `${damaged.message} Or rename the hidden folder .brelk, which can be undone, and choose this folder again, which then begins anew.`,
+  );
 }
 
 /**
@@ -196,26 +205,28 @@ export function keepCopied(folder: string, records: WorkspaceManifest): void {
   writeJsonAtomic(workspaceMetadataPath(folder, `${COPIED_RECORDS}/${records.id}.json`), records);
 }
 
-/** Returns the lists of conversations that came with a copied folder. */
+/** Returns the lists of conversations that came with a copied folder. Whatever else is beside them is passed over. */
 export function copiedRecords(folder: string): { file: string; records: WorkspaceManifest }[] {
   const kept = workspaceMetadataPath(folder, COPIED_RECORDS);
   if (!existsSync(kept)) return [];
   return readdirSync(kept).flatMap((name) => {
-    if (!name.endsWith('.json')) return [];
-    const file = workspaceMetadataPath(kept, name);
-    const { value: records } = parseWorkspaceManifestStructured(readJsonObject(file));
-    return records ? { file, records } : [];
+    const file = join(kept, name);
+    try {
+      const { value: records } = parseWorkspaceManifestStructured(readJsonObject(file));
+      return records && name === `${records.id}.json` ? { file, records } : [];
+    } catch {
+      return [];
+    }
   });
 }
 
 /** Returns the id in the folder's records, null if they can't be read, and undefined if there are none. */
 function idIn(folder: string): unknown {
-  const file = join(folder, WORKSPACE_MANIFEST);
-  if (!existsSync(file)) return undefined;
   try {
-    return readJsonObject(file).id ?? null;
+    const records = readJsonObject(join(folder, WORKSPACE_MANIFEST), undefined);
+    return records && (records.id ?? null);
   } catch {
-    return null;
+    return existsSync(metadata(folder)) ? null : undefined;
   }
 }
 
@@ -223,6 +234,11 @@ function idIn(folder: string): unknown {
 function hasRecords(place: string, workspaceId: string): boolean {
   const id = idIn(place);
   return id === workspaceId || id === null;
+}
+
+/** A folder around the entry's may have been renamed, with a link in its former place. */
+function areOverlapping(path: string, folder: string): boolean {
+  return [path, realPath(path) ?? path].some((place) => isWithin(place, folder) || isWithin(folder, place));
 }
 
 function leadsTo(place: string, workspaceId: string, folder: string): boolean {
@@ -250,14 +266,6 @@ function foldersIn(parent: string): string[] {
   } catch {
     return [];
   }
-}
-
-function onAbsentDrive(path: string, workspaceId?: string): Failure {
-  return conflict(
-    'workspace_drive_away',
-    `The drive with ${path} may be away. Connect it and try again. If it is gone for good, or has another name now, take that workspace off the list first, in its menu.`,
-    { absent: workspaceId && { workspaceId, path } },
-  );
 }
 
 function ambiguous(folder: string, other: string): Failure {
