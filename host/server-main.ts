@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { mkdir } from 'node:fs/promises';
-import { createServer, type IncomingMessage } from 'node:http';
+import { createServer } from 'node:http';
+import type { Socket } from 'node:net';
 import { join, resolve } from 'node:path';
 import { boundedDiagnostics } from '../contracts/diagnostics.ts';
 import { logHostError, logHostEvent } from '../node/diagnostic-log.ts';
@@ -48,6 +49,7 @@ import { errorMessage, errorStatus, writeJson } from './http/answers.ts';
 import { createApiDispatch } from './http/api-dispatch.ts';
 import { Authentication } from './http/authentication.ts';
 import { answerBrokenRequests } from './http/broken-requests.ts';
+import { limitConnections } from './http/connection-limits.ts';
 import { hasLocalAddress, isAllowedApiOrigin } from './http/origin.ts';
 import { isFromAgent, isFromOwnUser, TELLS_USERS } from './http/peer-user.ts';
 import { readBody } from './http/request-body.ts';
@@ -476,13 +478,14 @@ const server = createServer(
   }),
 );
 
+limitConnections(server, isForAccount);
 answerBrokenRequests(server);
 
 const webSocket = attachWebSocketHandler({
   server,
   sessions,
   isAllowedOrigin: async (req) =>
-    isAllowedApiOrigin(req) && (authentication.isEnabled || hasLocalAddress(req)) && (await isForAccount(req)),
+    isAllowedApiOrigin(req) && (authentication.isEnabled || hasLocalAddress(req)) && (await isForAccount(req.socket)),
   isLoggedIn: async (req) => (await authentication.checkAuth(req)).ok,
 });
 
@@ -526,7 +529,7 @@ const lifecycle = new HostLifecycle({
  * whoever uses the host's port next. On systems that tell who opened a connection, another account therefore can't use
  * the login, unless the host is open to other machines.
  */
-async function isForAccount({ socket }: IncomingMessage): Promise<boolean> {
+async function isForAccount(socket: Socket): Promise<boolean> {
   return (BRELK_SETTINGS.remoteAccess && authentication.isEnabled) || isFromOwnUser(socket);
 }
 

@@ -25,14 +25,15 @@ export function writeJson(
 }
 
 /**
- * Refuses a request of a stranger or a foreign page. After the first few, these are only counted, because whoever sends
- * enough of them could otherwise replace the whole log.
+ * Refuses a request of a stranger or a foreign page, and ends its connection, for which the answer would stay the same.
+ * After the first few, these are only counted, because whoever sends enough of them could otherwise replace the whole
+ * log.
  */
 export function refuse(res: ServerResponse, status: number, body: { error: string; code?: string }): void {
   if (refusals === 0) setTimeout(sumUpRefusals, REFUSAL_PERIOD_MS).unref();
   refusals += 1;
   if (refusals <= REFUSALS_IN_FULL) logFailure(res, status, body);
-  sendJson(res, status, body);
+  sendJson(res, status, body, { Connection: 'close' });
 }
 
 function sumUpRefusals(): void {

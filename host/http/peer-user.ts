@@ -7,13 +7,17 @@ import { failureCode } from '../../node/failure.ts';
 
 /** The files in which Linux lists every connection with the user who opened it. No other system offers this. */
 const TABLES = ['/proc/net/tcp', '/proc/net/tcp6'] as const;
-const OPENING = '02';
 const NO_INODE = '0';
 const ROOT = 0;
 /** In a container that knows only some of the machine's accounts, this one stands for all others. */
 const UNKNOWN_USER = 65_534;
-/** A program can use an IPv4 address in its IPv6 form, and the connection is then listed in that form. */
-const MAPPED = '(?:0{16}FFFF0000)?';
+/**
+ * A line of the tables with both ends, user and inode. A program can use an IPv4 address in its IPv6 form, and the
+ * connection is then listed in that form. Two states don't count. 02 is a connection that is still being opened, which
+ * anybody can try between the same two ends through another network interface. 06 is one that has ended, of which there
+ * may be tens of thousands.
+ */
+const ENTRY = /: (?:0{16}FFFF0000)?(\w+:\w+) (?:0{16}FFFF0000)?(\w+:\w+) (?!0[26])\w+ \S+ \S+ \S+ +(\d+) +\d+ (\d+)/g;
 const LOOPBACK = /^(?:::ffff:)?127\.|^::1$/;
 
 /**
@@ -25,11 +29,14 @@ export const TELLS_USERS = tellsUsers();
 /** It takes milliseconds to read the tables. If that happened more often, others would have to wait for it. */
 const PAUSE_MS = 100;
 
-const users = new WeakMap<Socket, number>();
+/** The users of the sockets that connect one end to the other, by both ends as the tables write them. */
+type Connections = Map<string, (number | undefined)[]>;
+
+const users = new WeakMap<Socket, Promise<number | undefined>>();
 let askedAt = 0;
 /** The last look at the tables that has begun in the background, and the one after it. */
 let look: Promise<unknown> = Promise.resolve();
-let nextLook: Promise<string> | undefined;
+let nextLook: Promise<Connections> | undefined;
 
 /**
  * Whether a connection was opened by the user who runs this host, or by root. Every account on the machine can reach
@@ -41,10 +48,9 @@ export async function isFromOwnUser(socket: Socket): Promise<boolean> {
 }
 
 /** Returns the account of this machine that opened a connection, or nothing if it can't be proved. */
-export async function userOf(socket: Socket): Promise<number | undefined> {
-  if (!TELLS_USERS) return undefined;
-  const user = users.get(socket) ?? (await askSystem(socket).catch(() => undefined));
-  if (user !== undefined) users.set(socket, user);
+export function userOf(socket: Socket): Promise<number | undefined> {
+  const user = users.get(socket) ?? askSystem(socket).catch(() => undefined);
+  users.set(socket, user);
   return user;
 }
 
@@ -60,21 +66,21 @@ export async function isFromAgent({ socket, headers }: IncomingMessage, endpoint
 }
 
 async function askSystem(socket: Socket): Promise<number | undefined> {
+  if (!TELLS_USERS) return undefined;
   const { localAddress, localPort, remoteAddress, remotePort } = socket;
   // A connection that has already ended has no addresses any more.
   if (!localAddress || !localPort || !remoteAddress || !remotePort) return undefined;
-  const tables = performance.now() - askedAt > PAUSE_MS ? readTables : shareTables;
+  const ends = `${listedEnd(remoteAddress, remotePort)} ${listedEnd(localAddress, localPort)}`;
+  const look = performance.now() - askedAt > PAUSE_MS ? readTables : shareTables;
   askedAt = performance.now();
-  const listedUsers = async (names: readonly string[]) =>
-    connectionUsers(await tables(names), [remoteAddress, remotePort], [localAddress, localPort]);
   const likely = remoteAddress.includes('.') ? TABLES.slice(0, 1) : TABLES.slice(1);
-  let listed = await listedUsers(likely);
+  let listed = (await look(likely)).get(ends);
   // An entry can also be left out because others were removed while the table was being read.
-  if (listed.length === 0) listed = await listedUsers(TABLES);
+  listed ??= (await look(TABLES)).get(ends);
   // User and inode are read one after the other, so a socket that is closed in between looks like an open one of root.
-  if (listed.includes(ROOT)) listed = await listedUsers(TABLES);
+  if (listed?.includes(ROOT)) listed = (await look(TABLES)).get(ends);
   if (!isConnected(socket)) return undefined;
-  if (listed.length === 0 && isWindowsProgram(remoteAddress)) return process.getuid?.();
+  if (!listed) return isWindowsProgram(remoteAddress) ? process.getuid?.() : undefined;
   return listed.every((user) => user === listed[0]) ? listed[0] : undefined;
 }
 
@@ -87,28 +93,27 @@ function isConnected(socket: Socket): boolean {
   return !socket.destroyed && (handle?.getpeername?.({}) ?? 0) === 0;
 }
 
-function readTables(names: readonly string[]): string {
-  return names
-    .map((table) => {
-      try {
-        return readFileSync(table, 'latin1');
-      } catch (error) {
-        return emptyIfMissing(error);
-      }
-    })
-    .join('');
+function readTables(names: readonly string[]): Connections {
+  const texts = names.map((table) => {
+    try {
+      return readFileSync(table, 'latin1');
+    } catch (error) {
+      return emptyIfMissing(error);
+    }
+  });
+  return listedUsers(texts.join(''));
 }
 
 /**
  * Returns the tables as they are after this call, without holding up others. Whoever asks while they are being read
  * shares the next look.
  */
-function shareTables(): Promise<string> {
+function shareTables(): Promise<Connections> {
   nextLook ??= look.then(() => {
     nextLook = undefined;
     const texts = Promise.all(TABLES.map((table) => readFile(table, 'latin1').catch(emptyIfMissing)));
     look = texts.catch(() => {});
-    return texts.then((all) => all.join(''));
+    return texts.then((all) => listedUsers(all.join('')));
   });
   return nextLook;
 }
@@ -120,25 +125,18 @@ function emptyIfMissing(error: unknown): string {
 }
 
 /**
- * Returns the users of the sockets that connect one end to the other, according to the text of the tables. A socket
- * without an inode belongs to nobody: its program has closed it, while its last request may still be on its way. Older
- * versions of Linux list it as root's.
+ * Returns the users of all sockets in the text of the tables. A socket without an inode belongs to nobody: its program
+ * has closed it, while its last request may still be on its way. Older versions of Linux list it as root's.
  */
-export function connectionUsers(text: string, from: End, to: End): (number | undefined)[] {
-  const entry = new RegExp(
-    ` ${MAPPED}${listedEnd(from)} ${MAPPED}${listedEnd(to)} (\\w+)(?: +\\S+){3} +(\\d+) +\\d+ +(\\d+)`,
-    'g',
-  );
-  return (
-    [...text.matchAll(entry)]
-      // Through another network interface, anybody can try to open a connection between the same two ends.
-      .filter(([, state]) => state !== OPENING)
-      .map(([, , user, inode]) => (inode === NO_INODE ? undefined : Number(user)))
-  );
+export function listedUsers(text: string): Connections {
+  const connections: Connections = new Map();
+  for (const [, from, to, user, inode] of text.matchAll(ENTRY)) {
+    const ends = `${from} ${to}`;
+    const owner = inode === NO_INODE ? undefined : Number(user);
+    connections.set(ends, [...(connections.get(ends) ?? []), owner]);
+  }
+  return connections;
 }
-
-/** Address and port. */
-type End = [address: string, port: number];
 
 /**
  * Under Windows, its programs can reach those of Linux over loopback, and aren't in the tables. Accounts of Linux are no
@@ -161,7 +159,7 @@ function knowsAllUsers(): boolean {
 }
 
 /** Returns address and port in the tables' own form, where the bytes of each word are reversed. */
-function listedEnd([address, port]: End): string {
+function listedEnd(address: string, port: number): string {
   const older = address.replace(/^::ffff:(?=.*\.)/, '');
   const digits = older.includes('.')
     ? older.split('.').map((byte) => hexadecimal(Number(byte), 2))

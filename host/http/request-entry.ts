@@ -1,6 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { Socket } from 'node:net';
 import { refuse, writeFailure, writeJson } from './answers.ts';
 import { type Authentication, type AuthVerdict, sendAuthRequired } from './authentication.ts';
+import { hasRoom } from './connection-limits.ts';
 import { ForeignFiles } from './foreign-files.ts';
 import { isAskedByOtherSite, isCalledLocalhost, unmistakableAddress } from './origin.ts';
 import { requestUrl } from './request-url.ts';
@@ -18,7 +20,7 @@ export interface RequestEntryOptions {
    */
   servicePaths: ReadonlySet<string>;
   /** Whether the account that opened the connection may use this host at all. */
-  isForAccount(req: IncomingMessage): Promise<boolean>;
+  isForAccount(socket: Socket): Promise<boolean>;
   /** Whether an agent of this host can have sent the request. */
   isFromAgent(req: IncomingMessage): Promise<boolean>;
   /** Returns what anybody may know about the host. */
@@ -59,7 +61,7 @@ export function createRequestEntry(options: RequestEntryOptions) {
       return handleApiRoute(req, res, url, false);
     }
 
-    const isInvited = await isForAccount(req);
+    const isInvited = await isForAccount(req.socket);
     if (!isInvited && !isHealth) {
       const error = 'This host answers only the user who started it. With a login and --remote it answers others too';
       return refuse(res, 403, { error, code: 'another_user' });
@@ -78,7 +80,7 @@ export function createRequestEntry(options: RequestEntryOptions) {
   }
 
   return (req: IncomingMessage, res: ServerResponse): void => {
-    answer(req, res).catch((error) => writeFailure(res, error));
+    if (hasRoom(req, res)) answer(req, res).catch((error) => writeFailure(res, error));
   };
 }
 

@@ -1,5 +1,6 @@
 import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
+import { connect } from 'node:net';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import { startHost, type TestHost } from '../support/host.ts';
@@ -79,6 +80,14 @@ test.runIf(CAN_ACT_AS_OTHERS)(
     }
   },
 );
+
+test('nobody can fill the memory of the host with requests that all wait for an answer', async () => {
+  const connection = connect(host.port, '127.0.0.1');
+  connection.write(`GET /api/migration HTTP/1.1\r\nHost: 127.0.0.1:${host.port}\r\n\r\n`.repeat(1_000));
+  // Whether the end arrives in order depends on how much was still on its way.
+  await new Promise((resolve) => connection.resume().on('error', resolve).on('close', resolve));
+  expect((await host.request('/api/migration')).status).toBe(200);
+});
 
 test('no escaped path bypasses the check that the data is ready', async () => {
   // A second host on the same agent directory can't write anything, so its data is never ready.
