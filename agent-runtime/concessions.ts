@@ -88,7 +88,7 @@ export class Concessions {
       return this.settle({ wantsThinking: wantsThinking ? 'always' : 'with calls' });
     }
     const isAboutContent = refused === 'content';
-    if (refused === 'length' || (!isAboutContent && !REFUSALS.includes(status))) return false;
+    if (refused === 'length' || refused === 'access' || (!isAboutContent && !REFUSALS.includes(status))) return false;
     if (!this.search || this.isAboutContent !== isAboutContent) {
       if (this.searchCount === MOST_SEARCHES) return false;
       this.searchCount += 1;
@@ -144,8 +144,10 @@ export class Concessions {
     rows: readonly ContextRow[],
   ): Generator<Trial, void, boolean> {
     const isLarge = status === TOO_LARGE;
-    // A gateway may have stumbled, or something is missing. Then nothing should be lost.
+    // A gateway may have stumbled, or something is missing. Then nothing should be lost. If only one of the servers
+    // behind a gateway refuses what it gets, it may come twice in a row.
     if (!isLarge && !NAMED.test(reason)) {
+      yield {};
       yield {};
       const isResult = (row: ContextRow | undefined) => row?.message.role === 'toolResult';
       if (rows.some((row, index) => row.message.role === 'user' && isResult(rows[index - 1]))) {

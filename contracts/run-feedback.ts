@@ -56,7 +56,11 @@ export function classifyFailure(error: unknown): FailureClass {
   for (const [reason, heading] of Object.entries(FAILURE_HEADINGS)) {
     if (text.startsWith(heading(''))) return reason as FailureClass;
   }
-  if (/\b40[13]\b|unauthorized|authentication/i.test(text) || isFollowedOnItsLine(text, /invalid/i, /api.?key/i)) {
+  if (
+    /\b40[13]\b|unauthorized|authentication/i.test(text) ||
+    isFollowedOnItsLine(text, /invalid/i, /api.?key/i) ||
+    /api.?key (is )?(not valid|invalid)/i.test(text)
+  ) {
     return 'authentication';
   }
   if (/\b429\b|rate.?limit|too many requests/i.test(text)) return 'rate_limit';

@@ -26,6 +26,14 @@ it.each([
   [200, '{\n "code": 1113,\n "msg": "余额不足"\n}', /1113: 余额不足/, false],
   [200, '{"error":{"code":503,"message":"Busy"}}', /Busy/, true],
   [200, ': at work\n\n', /closed/, true],
+  [200, 'data: {"choices":[{"del', /closed/, true],
+  [200, 'data: {"code":50505,"message":"Busy. Try again later."}\n\n', /50505: Busy/, true],
+  [
+    403,
+    '<p>This block may come from submitting a certain word or phrase.',
+    /^Refused for its content: HTTP 403/,
+    false,
+  ],
   [429, '{"error":{"code":"insufficient_quota","message":"Check your plan"}}', /429.*Check your plan/, false],
   [429, '{"error":{"code":"rate_limit_exceeded","message":"Slow down"}}', /429.*Slow down/, true],
   [

@@ -119,8 +119,12 @@ async function* eventData(response: IncomingMessage): AsyncGenerator<string> {
       }
     }
   }
-  if (held.startsWith('data:')) yield held.slice('data:'.length).trim();
-  else if (otherText !== undefined) yield* wholeAnswer(otherText + held);
+  if (held.startsWith('data:')) {
+    const rest = held.slice('data:'.length).trim();
+    // Some proxies end the stream in an orderly way when the server behind them is gone.
+    if (rest !== END && parseJson(rest) === undefined) throw ModelFailure.cutOff();
+    yield rest;
+  } else if (otherText !== undefined) yield* wholeAnswer(otherText + held);
 }
 
 function* wholeAnswer(text: string): Generator<string> {
@@ -153,16 +157,26 @@ function parseEvent(data: string): JsonRecord {
     throw new ModelFailure(`The model server sent an event that is no JSON: ${data.slice(0, 200)}`, { cause });
   }
   const { base_resp: state } = event ?? {};
-  const error = event?.error ?? (event?.type === 'error' ? event : asRecord(state)?.status_code ? state : undefined);
+  const isError = event?.type === 'error' || isPlainError(event);
+  const error = event?.error ?? (isError ? event : asRecord(state)?.status_code ? state : undefined);
   if (error !== undefined && error !== null) throw streamFailure(error);
   return event ?? {};
+}
+
+/** Some servers send nothing but a code and a text. Others add both to every event, with the code 0. */
+function isPlainError(event: JsonRecord | undefined): boolean {
+  const isAnswer = event?.type !== undefined || ANSWER_MEMBERS.some((name) => event?.[name] !== undefined);
+  const code = String(event?.code ?? event?.error_code ?? 0);
+  return !isAnswer && !['0', '200', ''].includes(code) && errorText(event) !== undefined;
 }
 
 /** Turns an error that the server sends instead of an answer, or in the middle of one, into a failure. */
 export function streamFailure(error: unknown): ModelFailure {
   const kinds = kindsOf(error);
   const text = (errorText(error) ?? JSON.stringify(error)).slice(0, LONGEST_ERROR_TEXT);
-  const isPassing = /overloaded|rate.?limit|server.?error|api_error|unavailable|timeout/i.test(kinds.join(' '));
+  const isPassing =
+    /overloaded|rate.?limit|server.?error|api_error|unavailable|timeout/i.test(kinds.join(' ')) ||
+    /try again later|稍后.{0,3}试/i.test(text);
   const isRefused = /invalid|image/i.test(kinds.join(' '));
   const status = kinds.map(Number).find((kind) => kind >= 400 && kind <= 599) ?? (isRefused ? 400 : undefined);
   return new ModelFailure(kinds.length === 0 ? text : `${kinds[0]}: ${text}`, {
@@ -186,6 +200,9 @@ function isUsedUp(kinds: readonly unknown[]): boolean {
   return /insufficient_(quota|balance|credit)|exceeded_current_quota|billing/i.test(kinds.join(' '));
 }
 
+/** Firewalls in front of a service also refuse texts, for example the commands of an agent. */
+const FIREWALL_PAGE = /^\s*<.*(submitting a certain word or phrase|安全威胁.{0,20}阻断)/s;
+
 async function refusal(response: IncomingMessage): Promise<ModelFailure> {
   const status = response.statusCode ?? 0;
   const text = await startOfBody(response);
@@ -201,6 +218,7 @@ async function refusal(response: IncomingMessage): Promise<ModelFailure> {
     isTemporary: isTemporaryStatus(status) && !isUsedUp(kinds),
     retryAfterMs: retryAfter(response.headers['retry-after']) ?? toldDelay(words),
     words: [...kinds, words].join(' '),
+    refused: FIREWALL_PAGE.test(text) ? 'content' : undefined,
   });
 }
 

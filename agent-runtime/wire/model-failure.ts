@@ -44,7 +44,7 @@ export class ModelFailure extends Error {
     if (/filter|sensitive|refus|safety|moderat|guardrail|risk|prohibit|block|spii|recitation/i.test(reason)) {
       return new ModelFailure(`The service's filter ended the answer: ${reason}`, { refused: 'content' });
     }
-    if (!/error|insufficient|malformed/i.test(reason)) return undefined;
+    if (!/error|insufficient|malformed|unexpected/i.test(reason)) return undefined;
     return new ModelFailure(`The server broke off the answer: ${reason}`, { isTemporary: true });
   }
 
@@ -57,5 +57,6 @@ export class ModelFailure extends Error {
 
 function withHeading(message: string, refused: RefusalCause | undefined): string {
   const { content, context_limit: length, loading } = FAILURE_HEADINGS;
-  return { content, length, loading, limit: String, thinking: String, turns: String }[refused ?? 'limit'](message);
+  const headings: Partial<Record<RefusalCause, (words: string) => string>> = { content, length, loading };
+  return (refused && headings[refused]?.(message)) ?? message;
 }

@@ -7,9 +7,11 @@
  * - "turns": the user speaks where the model should.
  * - "content": a filter doesn't accept a text.
  *
+ * No change cures "access": the key, the account or its region isn't accepted.
+ *
  * "loading" needs nothing but time: the model isn't in memory yet.
  */
-export type RefusalCause = 'length' | 'limit' | 'loading' | 'thinking' | 'turns' | 'content';
+export type RefusalCause = 'length' | 'limit' | 'loading' | 'thinking' | 'turns' | 'content' | 'access';
 
 interface Signs {
   cause: RefusalCause;
@@ -34,6 +36,14 @@ const isNoRush = (status: number, words: string) => status !== 429 || /too (larg
  */
 const SIGNS: readonly Signs[] = [
   {
+    cause: 'access',
+    isPossible: isFault,
+    words: [
+      /api.?key.{0,20}\b(invalid|not valid|expired)|(invalid|incorrect) api.?key|密钥.{0,10}(无效|错误|过期)/i,
+      /(credit|insufficient|account) balance|good standing|arrear|location is not supported|余额|欠费/i,
+    ],
+  },
+  {
     cause: 'length',
     isPossible: isNoRush,
     words: [
@@ -54,6 +64,7 @@ const SIGNS: readonly Signs[] = [
     words: [
       /too many (input |prompt )?tokens|\binputs?\W{0,2} tokens/i,
       /\b(prompt|inputs?|request)\b.{0,30}\btoo (long|large)/i,
+      /(less|fewer) than \d+ tokens|\binput\b.{0,20} length exceed|max(imum)? input (length|char|token)/i,
       /prompt exceeds/i,
       /tokens?\b.{0,60}\b(exceed|too long|(greater|longer|more|less|fewer) than)/i,
       /exceed.{0,60}(tokens?\b|input length|maximum length)/i,
@@ -71,7 +82,10 @@ const SIGNS: readonly Signs[] = [
   {
     cause: 'thinking',
     isPossible: (status) => !isNoAccess(status),
-    words: [/(reasoning|thinking|thought).*(missing|required|passed back|must (include|contain|start)|缺少|必须)/is],
+    words: [
+      /(reasoning|thinking|thought).*(missing|required|passed back|must (include|contain|start)|缺少|必须)/is,
+      /(missing|requires?|缺少).{0,20}reasoning_content/i,
+    ],
     except: /not (allowed|supported|permitted)|signature|cannot be modified|effort|budget/i,
   },
   {
@@ -95,18 +109,21 @@ const SIGNS: readonly Signs[] = [
       /violat.{0,60}(polic|guideline|terms|laws?\b|regulation)|polic(y|ies)\b.{0,60}violat/i,
       /(content|prompt|input|output|text|message|answer|response)\b.{0,30}\b(blocked|filtered|refused|rejected)/i,
       /(blocked|rejected|refused)\b.{0,40}\b(content|policy|safety|filter)/i,
-      /敏感|不安全|违规|违禁|违法|违反|不合规|不当|风险|审核|拦截|屏蔽|过滤/,
+      /illegal content|(input|content) (is )?illegal|(banned|forbidden) (key)?words?\b|comply with.{0,40}(regulation|law|polic)/i,
+      /法律法规|内容安全|非法内容|敏感|不安全|违规|违禁|违法|违反|不合规|不当|风险|审核|拦截|屏蔽|过滤/,
     ],
     except:
-      /case.sensitive|\b(account|organi[sz]ation)\b.{0,40}(flagged|blocked|suspended|disabled)|账[号户]|\bschema\b|(invalid|incorrect|your) api.?key|\b(unknown|unrecognized|unsupported)\b/i,
+      /case.sensitive|\b(account|organi[sz]ation)\b.{0,40}(flagged|blocked|suspended|disabled)|账[号户]|\bschema\b|your api.?key|\b(unknown|unrecognized|unsupported)\b/i,
   },
 ];
 
+/** Some gateways report their filter as an error of their own. These codes can mean nothing else. */
+const FILTER_CODES = /sensitive_?words?_?detected|data_?inspection_?failed|content exists risk/i;
 const UNAVAILABLE_FOR_LEGAL_REASONS = 451;
 
 /** `words` are the service's own, with its codes. They are empty if it wasn't reached at all. */
 export function refusalCause(words: string, status = 0): RefusalCause | undefined {
-  if (status === UNAVAILABLE_FOR_LEGAL_REASONS) return 'content';
+  if (status === UNAVAILABLE_FOR_LEGAL_REASONS || FILTER_CODES.test(words)) return 'content';
   const signs = SIGNS.find(
     (sign) =>
       sign.words.some((pattern) => pattern.test(words)) && !sign.except?.test(words) && sign.isPossible(status, words),
