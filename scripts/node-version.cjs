@@ -1,6 +1,6 @@
 'use strict';
 // Ends the program if this Node.js is too old for it. All commands load this file first, and it is written so that every
-// Node.js understands it.
+// Node.js understands it. Those in `bin/` are no modules, or an old one would fail before it gets here.
 
 var needed = require('../package.json').engines.node.replace('>=', '');
 var present = process.versions.node;
