@@ -204,8 +204,9 @@ function isOldPython(file) {
   return isPythonThat(file, `import sys; print(${IS_RECENT_PYTHON})`, 'False');
 }
 
+/** Variables that are meant for the Python of another program, such as PYTHONHOME, would keep this one from starting. */
 function isPythonThat(file, question, answer) {
-  return file !== undefined && run(file, ['-c', question]) === answer;
+  return file !== undefined && run(file, ['-I', '-c', question]) === answer;
 }
 
 function run(command, parameters) {
