@@ -28,6 +28,10 @@ export async function installPythonPackages(root) {
   /** Stands in place of an environment that could not be filled. */
   const failure = join(environment, 'failed.txt');
   const settings = join(environment, process.platform === 'win32' ? 'pip.ini' : 'pip.conf');
+  const constraints = join(environment, 'constraints.txt');
+  // pip would take a path with a blank for two paths. It installs nothing if the file isn't there, so this is written
+  // again where the folder has moved.
+  const holding = `[install]\nconstraint = ${pathToFileURL(constraints)}\n`;
   const wanted = readFileSync(join(root, 'modules', 'requirements.txt'), 'utf8');
   const interpreter = join(
     environment,
@@ -36,7 +40,8 @@ export async function installPythonPackages(root) {
   const has = async (...libraries) =>
     (await run(interpreter, ['-c', HAS_LIBRARIES, ...libraries])).problem === undefined;
   const isThere = existsSync(stamp);
-  const isCurrent = isThere && existsSync(settings) && readFileSync(stamp, 'utf8') === wanted;
+  const isHeld = existsSync(settings) && readFileSync(settings, 'utf8') === holding;
+  const isCurrent = isThere && isHeld && readFileSync(stamp, 'utf8') === wanted;
   if (isCurrent && (await has(...versions(wanted)))) return;
 
   const isUsable = isThere && (await has('ezdxf'));
@@ -75,10 +80,8 @@ export async function installPythonPackages(root) {
    * task must not break the drawings of all others.
    */
   function holdVersions() {
-    const constraints = join(environment, 'constraints.txt');
     writeFileSync(constraints, `${versions(wanted).join('\n')}\n`);
-    // pip would take a path with a blank for two paths.
-    writeFileSync(settings, `[install]\nconstraint = ${pathToFileURL(constraints)}\n`);
+    writeFileSync(settings, holding);
   }
 }
 
