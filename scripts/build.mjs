@@ -13,7 +13,7 @@ import {
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { oneAtATime } from './one-at-a-time.mjs';
-import { FULL_DISK, giveUp, LOCK, ROOT, setup } from './setup.mjs';
+import { assertWritable, FULL_DISK, giveUp, LOCK, ROOT, setup } from './setup.mjs';
 
 /** The compiler writes these files whenever a part of the host changes. `bin/brelk` checks them too. */
 export const HOST_RECORDS = ['contracts', 'node', 'host'].map((name) => `dist/.types/${name}.tsbuildinfo`);
@@ -45,9 +45,10 @@ function alone(work) {
     try {
       await work();
     } catch (error) {
-      // Each tool has its own way to fail on a full disk, and none is easy to understand.
+      // Each tool has its own way to fail where it can't write, and none is easy to understand.
       const { bavail, bsize } = statfsSync(ROOT);
       if (bavail * bsize < BUILD_SIZE) giveUp(FULL_DISK);
+      assertWritable('dist');
       throw error;
     }
   });

@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { isWritable } from './is-writable.mjs';
 import { IS_RECENT_PYTHON, programFile, SUPPORTED_PYTHON } from './programs.mjs';
 
 const SYSTEM = 'f"{sys.platform}-{platform.machine()}-{sys.version_info.major}.{sys.version_info.minor}"';
@@ -45,6 +46,11 @@ export async function installPythonPackages(root) {
   if (isCurrent && (await has(...versions(wanted)))) return;
 
   const isUsable = isThere && (await has('ezdxf'));
+  if (!isWritable(environment)) {
+    const reason = `this account can't install their libraries in ${environment}`;
+    if (!isUsable) console.error(`Drawings and spatial analyses won't work: ${reason}`);
+    return;
+  }
   console.log('Installing the Python libraries');
   const isFirstAttempt = !isUsable && !existsSync(failure);
   // Existing libraries are updated in place: a running host may be using them, and without a network they still work.

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { isWritable } from './is-writable.mjs';
 import { oneAtATime } from './one-at-a-time.mjs';
 import { requirePrograms } from './programs.mjs';
 import { installPythonPackages } from './python-packages.mjs';
@@ -21,10 +22,17 @@ const NETWORK_FAILURES =
 export function setup(needed, helpful) {
   return oneAtATime(LOCK, 'setting up', async () => {
     await requirePrograms(needed, helpful);
+    const isComplete = hasNodePackages();
+    if (!isComplete) assertWritable('node_modules');
     const pythonPackages = installPythonPackages(ROOT);
-    if (!hasNodePackages()) await installNodePackages();
+    if (!isComplete) await installNodePackages();
     await pythonPackages;
   });
+}
+
+export function assertWritable(name) {
+  if (isWritable(join(ROOT, name))) return;
+  giveUp(`This account can't write to ${ROOT}. Make the folder and all in it its own, or start from another clone.`);
 }
 
 /**
