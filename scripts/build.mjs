@@ -29,6 +29,8 @@ export function build() {
       await buildHost();
     });
     await whenStale('workbench', ['web', 'contracts', 'package-lock.json'], async () => {
+      // The bundler takes what follows for a parameter and not for a part of the path.
+      if (/[?#]/.test(ROOT)) giveUp(`The workbench can't be built in ${ROOT}. Rename the folder without "#" and "?".`);
       const { build: bundle } = await load('vite');
       await bundle({ configFile: join(ROOT, 'web', 'vite.config.ts'), logLevel: 'warn' });
     });
