@@ -377,7 +377,7 @@ function bibtexEntry({ sourceVersionId, title, metadata = {} }: SourceVersion, n
 
 /** Words by which an author can be recognised as an institution. */
 const INSTITUTION =
-  /(?:\b(?:and|of|for|the|board|department|ministry|agency|authority|council|institut\w*|universit\w*|association|administration|office|commission|committee|bureau|society|laborator\w*|group|company|consult\w*|ltd|inc|gmbh)\b|&)/i;
+  /(?:\b(?:and|of|for|the|board|department|ministry|agency|authority|council|institut\w*|universit\w*|association|administration|office|commission|committee|bureau|society|laborator\w*|group|company|corporation|bank|union|cent(?:er|re)|foundation|consult\w*|ltd|inc|gmbh)\b|&)/i;
 
 function bibAuthor(name: string): string {
   return INSTITUTION.test(name) ? institution(name) : escapeBib(name);

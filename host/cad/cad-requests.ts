@@ -97,7 +97,10 @@ export class CadRequests {
   async inputDigest(session: CadSession, request: PreparedCadRequest): Promise<string> {
     const manifest = this.store.readManifest(session, request.fileId);
     if (!isNewRevision(request)) {
-      if (manifest) throw serviceError('CAD fileId already exists.', 409, 'cad.file_exists');
+      if (manifest) {
+        const message = `CAD fileId already exists: ${request.fileId}, revision ${manifest.currentRevision}`;
+        throw serviceError(message, 409, 'cad.file_exists');
+      }
       const extensions = request.kind === 'import' ? ['.dxf'] : ['.geojson', '.json'];
       return this.store.sha256(safePath(session, request.sourcePath, extensions));
     }

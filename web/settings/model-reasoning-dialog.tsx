@@ -1,6 +1,6 @@
 import { type FormEvent, useEffect, useId, useState } from 'react';
 import type { AvailableModel } from '../../contracts/model.ts';
-import { normalizeModel } from '../../contracts/model-spec.ts';
+import { modelLabel, normalizeModel } from '../../contracts/model-spec.ts';
 import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
@@ -20,11 +20,13 @@ import { ModelRefreshButton } from './model-refresh-button.tsx';
 export function ModelReasoningDialog({
   open,
   onOpenChange,
+  onChosen,
   session,
   onAddModel,
 }: {
   open: boolean;
   onOpenChange: (open: boolean) => void;
+  onChosen: () => void;
   session: ConversationView | undefined;
   onAddModel: () => void;
 }) {
@@ -78,6 +80,7 @@ export function ModelReasoningDialog({
         // Even if the level was refused, the new model is in use.
         await showChoice(conversationId);
       }
+      onChosen();
       onOpenChange(false);
     } catch (cause) {
       setError(failureText(cause, t('model.error.update')));
@@ -168,6 +171,7 @@ async function showChoice(id: string): Promise<void> {
     session: {
       id,
       model: normalizeModel(model) ?? null,
+      modelLabel: modelLabel(model),
       ...(typeof thinkingLevel === 'string' && { thinkingLevel }),
     },
   });

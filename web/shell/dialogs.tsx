@@ -1,4 +1,5 @@
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
+import { setSubmissionError } from '../conversation/submissions.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { NewConversationDialog } from '../new-conversation/new-conversation-dialog.tsx';
 import type { ConversationView } from '../runtime/conversation-view.ts';
@@ -60,6 +61,8 @@ export function Dialogs({
         open={dialogs.isModelChoiceOpen && modelSetupFrom !== 'model-choice'}
         session={session}
         onOpenChange={dialogs.setModelChoiceOpen}
+        // The last message may have been refused because its model is gone.
+        onChosen={() => session && setSubmissionError(session.id, '')}
         onAddModel={() => setModelSetupFrom('model-choice')}
       />
       <ModelSetupDialog

@@ -86,7 +86,8 @@ function Settings({
 
 function Choice() {
   const [isOpen, setOpen] = useState(true);
-  return <ModelReasoningDialog open={isOpen} onOpenChange={setOpen} session={SESSION} onAddModel={() => undefined} />;
+  const props = { onOpenChange: setOpen, onChosen: () => undefined, onAddModel: () => undefined };
+  return <ModelReasoningDialog open={isOpen} session={SESSION} {...props} />;
 }
 
 function Setup({ press }: { press?: readonly string[] }) {
