@@ -54,6 +54,11 @@ test('a question waits beside what somebody writes, until they go to it', async 
   expect(await answered(server)).toContain('The user answered: North');
   await write(page, 'king');
   expect(await name.inputValue()).toBe('Parking');
+
+  const question = page.waitForEvent('dialog');
+  page.reload().catch(() => {}); // The user stays.
+  await (await question).dismiss();
+  expect(await name.inputValue()).toBe('Parking');
 });
 
 test('a question takes the focus where nobody writes, but no click or key that was meant for the page', async () => {

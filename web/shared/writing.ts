@@ -15,6 +15,8 @@ const PAUSE_MS = 1_000;
 let latest: HTMLElement | undefined;
 /** The field whose text was sent last, until it is written in again. */
 let sent: HTMLElement | undefined;
+/** All fields in which the user has written. */
+const written = new WeakSet<Element>();
 let isLatestActWriting = false;
 let latestAct = Number.NEGATIVE_INFINITY;
 let isPressing = false;
@@ -25,7 +27,14 @@ if (typeof document !== 'undefined') {
   addEventListener('pointerdown', ({ target }) => acted(target, true), options);
   for (const type of ['pointerup', 'pointercancel']) addEventListener(type, () => acted(undefined, false), options);
   // Pasted, dropped and dictated text comes without a key.
-  addEventListener('input', ({ target }) => acted(target), options);
+  addEventListener(
+    'input',
+    ({ target }) => {
+      acted(target);
+      if (target instanceof Element) written.add(target);
+    },
+    options,
+  );
   addEventListener('keyup', ({ key, target }) => key === 'Tab' && acted(target), options);
   addEventListener('compositionstart', () => (isComposing = true), options);
   addEventListener('compositionend', () => (isComposing = false), options);
@@ -78,6 +87,12 @@ export function isWriting(): boolean {
   if (focused && focused !== sent && (focused === latest || hasText(focused))) return true;
   if (latest?.isConnected && hasText(latest) && !latest.closest('.search-field')) return true;
   return document.querySelector('[role="dialog"] form') !== null;
+}
+
+/** Whether a form has texts of the user that are gone if the page is. Messages and answers are kept. */
+export function hasUnsavedForm(): boolean {
+  const fields = document.querySelectorAll<HTMLElement>('[role="dialog"] form:not(.extension-own-answer) *');
+  return [...fields].some((field) => written.has(field) && hasText(field));
 }
 
 /** Changes a field's text only while no input method is composing in it, which would lose what it has. */

@@ -9,6 +9,7 @@ import { useRuntimeState, useSessionState } from '../runtime/kernel-hooks.ts';
 import { browserKernel, restartHostConnection } from '../runtime/page.ts';
 import { sessionTitle } from '../shared/conversation-labels.ts';
 import { notify } from '../shared/notices.ts';
+import { hasUnsavedForm } from '../shared/writing.ts';
 
 const INDEX_POLL_MS = 10_000;
 
@@ -20,6 +21,7 @@ export function usePageUpkeep(): void {
   useIndexPoll(connection === 'connected' && health?.dataState === 'ready', working.join());
   useEffect(reconnectWhenSeen, []);
   useEffect(stayWhenFilesAreDropped, []);
+  useEffect(askBeforeFormsAreLost, []);
   useEffect(forgetGoneToolCards, [sessions]);
   useEffect(tellOfDeletion, []);
   useEffect(forgetDeletedDrafts, []);
@@ -114,6 +116,16 @@ function stayWhenFilesAreDropped(): () => void {
     document.removeEventListener('dragover', refuse);
     document.removeEventListener('drop', refuse);
   };
+}
+
+/** The desktop application has its own question when its window closes. */
+function askBeforeFormsAreLost(): (() => void) | undefined {
+  if (window.orbanquelDesktop) return undefined;
+  const ask = (event: BeforeUnloadEvent) => {
+    if (hasUnsavedForm()) event.preventDefault();
+  };
+  addEventListener('beforeunload', ask);
+  return () => removeEventListener('beforeunload', ask);
 }
 
 /**
