@@ -145,9 +145,11 @@ function lineParts({ encoding }: GeoLayer, casingColor: string, ink: string): Pa
     'line-blur': 0.1,
     ...(hasDash && { 'line-dasharray': dash }),
   };
+  // Several points in one feature would be joined.
+  const filter: StyleValue = ['!', isOf('Point')];
   return [
-    ['-casing', 'line', shape, casing],
-    ['', 'line', shape, main],
+    ['-casing', 'line', shape, casing, filter],
+    ['', 'line', shape, main, filter],
   ];
 }
 
