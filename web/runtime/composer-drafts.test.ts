@@ -16,3 +16,9 @@ test('a draft outlives the page, together with files that were added later', () 
   expect(stored.size).toBe(0);
   expect(composerDraftStore.getPending('c')).toHaveLength(1);
 });
+
+test('a text is added to a draft once, and never taken for another one at the other end', () => {
+  composerDraftStore.setMessage('d', 'North\nand south');
+  for (const place of ['last', 'last', 'first'] as const) composerDraftStore.add('d', 'North', place);
+  expect(composerDraftStore.getMessage('d')).toBe('North\nand south\nNorth');
+});

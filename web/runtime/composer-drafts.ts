@@ -75,11 +75,12 @@ export const composerDraftStore = {
    */
   add(conversationId: string, text: string, place: 'first' | 'last'): number {
     const written = composerDraftStore.getMessage(conversationId);
-    if (written === text || written.startsWith(`${text}\n`)) return text.length;
-    const parts = place === 'first' ? [text, written] : [written, text];
-    const message = parts.filter((part) => part.trim()).join('\n');
+    const isFirst = place === 'first';
+    const isThere = written === text || (isFirst ? written.startsWith(`${text}\n`) : written.endsWith(`\n${text}`));
+    const parts = isFirst ? [text, written] : [written, text];
+    const message = isThere ? written : parts.filter((part) => part.trim()).join('\n');
     composerDraftStore.setMessage(conversationId, message);
-    return place === 'first' ? text.length : message.length;
+    return isFirst ? text.length : message.length;
   },
 
   /** Adds a text and lets the user go on at its end. */
