@@ -27,8 +27,11 @@ const SNAPSHOT_TIMEOUT_MS = 30_000;
 const CLIP_TIMEOUT_MS = 300_000;
 const MAX_CAPTURE_BYTES = 256 * 1024;
 const SNAPSHOT_WIDTH = 1_280;
-/** How much earlier than requested a picture may be if the video has ended by then. */
-const LAST_SECONDS = 1;
+/**
+ * How far before the requested moment the search for its picture begins if none begins there. Recordings may be in time
+ * lapse, have sound after their last picture or few places at which decoding can start.
+ */
+const EARLIER_SECONDS = [1, 10, 30];
 const REPORTED_LINES = 3;
 
 const QUIET = ['-hide_banner', '-loglevel', 'error'];
@@ -80,8 +83,12 @@ export class VideoRunner {
       await this.run(this.executables.ffmpeg, [...QUIET, ...source, ...frames, ...target], { timeoutMs, signal });
     };
     await take(offsetSeconds, ['-frames:v', '1']);
-    // No picture begins at the very end of a video. There, each one up to it replaces the one before.
-    if (!hasContent(outputPath)) await take(Math.max(0, offsetSeconds - LAST_SECONDS), ['-update', '1']);
+    for (const earlier of EARLIER_SECONDS) {
+      if (hasContent(outputPath)) break;
+      const start = Math.max(0, offsetSeconds - earlier);
+      // Each picture up to the moment replaces the one before.
+      await take(start, ['-t', (offsetSeconds - start + 0.001).toFixed(3), '-update', '1']);
+    }
     assertOutput(outputPath, 'snapshot');
   }
 

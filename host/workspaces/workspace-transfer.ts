@@ -64,7 +64,8 @@ export interface LocatedConversation extends ConversationTarget {
 }
 
 export type MovedConversation = LocatedConversation & {
-  standalone: boolean /** The titles of results that stayed. */;
+  standalone: boolean;
+  /** The titles of results that stayed. */
   stayed: string[];
 };
 

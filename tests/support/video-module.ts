@@ -10,9 +10,11 @@ import { join } from 'node:path';
 export function writeVideoModule(directory: string): string {
   const asset = join(directory, 'cameras');
   mkdirSync(asset, { recursive: true });
-  const pictures = ['-f', 'lavfi', '-i', 'testsrc=size=320x240:rate=10:duration=10'];
+  // As in many recordings, the pictures end before the sound.
+  const pictures = ['-f', 'lavfi', '-i', 'testsrc=size=320x240:rate=10:duration=8'];
+  const sound = ['-f', 'lavfi', '-i', 'sine=duration=10'];
   const encoding = ['-c:v', 'libx264', '-pix_fmt', 'yuv420p'];
-  execFileSync('ffmpeg', ['-loglevel', 'error', ...pictures, ...encoding, '-y', join(asset, 'north.mp4')]);
+  execFileSync('ffmpeg', ['-loglevel', 'error', ...pictures, ...sound, ...encoding, '-y', join(asset, 'north.mp4')]);
   const metric = { id: 'cars', label: 'Cars', unit: '1/s', file: 'cars.csv', sampleIntervalSeconds: 5 };
   const lines = ['0,2026-08-16T08:00:00+08:00,3', '5,2026-08-16T08:00:05+08:00,', '10,2026-08-16T08:00:10+08:00,7'];
   writeFileSync(join(asset, 'cars.csv'), ['relative_second,absolute_time,value', ...lines].join('\n'));
