@@ -135,23 +135,19 @@ function clearOnArrival(message: PreparedMessage): void {
     clear(message);
     change(sessionId, { error: '' });
   };
-  let isConnected = stores.runtime.get().connection === 'connected';
-  const endings = [
-    watchChanges(stores.conversation, look),
-    // Once the host can be reached again, the message only has to be sent again.
-    watchChanges(stores.runtime, () => {
-      const wasConnected = isConnected;
-      isConnected = stores.runtime.get().connection === 'connected';
-      if (isConnected && !wasConnected) change(sessionId, { error: '' });
-    }),
-  ];
+  const end = watchChanges(stores.conversation, look);
   waits.set(sessionId, () => {
-    for (const end of endings) end();
+    end();
     waits.delete(sessionId);
     storeList(SENDING_PREFIX + sessionId, []);
   });
   // The message may have been faster than the failure.
   look();
+}
+
+/** Takes back that the host can't be reached. The messages only have to be sent again. */
+export function hostAnswered(): void {
+  for (const conversationId of waits.keys()) change(conversationId, { error: '' });
 }
 
 /** The host only says that one of the files isn't there. */

@@ -22,7 +22,6 @@ export class RuntimeStore {
 
   connected(): void {
     this.change({ connection: 'connected' });
-    this.errorEnded(({ code }) => code === 'host_health_failed' || code === 'http_network_error');
   }
 
   disconnected(): void {
@@ -32,6 +31,7 @@ export class RuntimeStore {
   /** Health arrives with every request of the page, and is usually unchanged. */
   healthReceived(health: HostHealth): void {
     this.change({ health: shareUnchanged(this.get().health, health) });
+    this.errorEnded(({ code }) => code === 'host_health_failed' || code === 'http_network_error');
   }
 
   raiseError(lastError: AppError): void {

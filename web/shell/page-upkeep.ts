@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react';
+import { hostAnswered } from '../conversation/submissions.ts';
 import { collectToolCalls } from '../conversation/tool-calls.ts';
 import { toolCardOpenState } from '../conversation/tool-card-state.ts';
 import { failureText } from '../i18n/failure-text.ts';
@@ -42,6 +43,7 @@ function useIndexPoll(isReady: boolean, working: string): void {
         () => {
           latestSuccess.current = begunAt;
           notify(failure.current, true);
+          hostAnswered();
         },
         (cause) => {
           if (begunAt < latestSuccess.current) return;
