@@ -230,6 +230,15 @@ test('a renamed task belongs to people, and its copy stays as it is', async () =
   expect(data.store.entry(workspaceId)).toMatchObject({ path: place('tasks/Roads'), directoryOwnership: 'external' });
   expect(readdirSync(place('backup/.brelk'))).toEqual(kept);
   expect(basename(directory)).toBe('20260816-080000-roads');
+
+  // The original of this copy was moved elsewhere.
+  const task = await data.addWorkspace('tasks/20260816-090000-rail');
+  const file = join(task.directory, '.brelk/workspace.json');
+  writeJsonAtomic(file, { ...task.manifest, createdAt: '2020-01-01T00:00:00.000Z' });
+  copy('tasks/20260816-090000-rail', 'tasks/Backup');
+  move('tasks/20260816-090000-rail', 'elsewhere');
+  await followRenamedWorkspaces(data.store);
+  expect(entryIn('tasks/Backup')).toBeUndefined();
 });
 
 test('a history follows its conversation, unless another folder has that or may have it', async () => {

@@ -39,6 +39,8 @@ export type FolderIdentity =
 type Entries = readonly WorkspaceEntry[];
 
 const COPIED_RECORDS = '.brelk/copied-workspaces';
+/** How long the creation of a workspace may take. */
+const CREATION_MS = 60_000;
 const HIDDEN = ['EACCES', 'EPERM'];
 
 export class WorkspaceFolders {
@@ -158,10 +160,10 @@ export class WorkspaceFolders {
     }
   }
 
-  /** Returns the only folder beside a workspace's former place that has its records. */
+  /** Returns the only folder beside a workspace's former place that has its records, unless that is a copy. */
   renamedFrom({ path, workspaceId }: WorkspaceEntry): string | undefined {
     const [renamed, ...others] = foldersBeside(path).filter((folder) => idIn(folder) === workspaceId);
-    return others.length === 0 ? renamed : undefined;
+    return renamed === undefined || others.length > 0 || isYounger(renamed) ? undefined : renamed;
   }
 }
 
@@ -243,6 +245,12 @@ function areOverlapping(path: string, folder: string): boolean {
 
 function leadsTo(place: string, workspaceId: string, folder: string): boolean {
   return isSamePath(place, folder) || (idIn(place) === workspaceId && isSameFolder(metadata(place), metadata(folder)));
+}
+
+/** Whether the folder was created after the workspace in it, as copies are. Some systems don't tell. */
+function isYounger(folder: string): boolean {
+  const createdAt = Date.parse(String(readJsonObject(join(folder, WORKSPACE_MANIFEST)).createdAt));
+  return lstatSync(metadata(folder)).birthtimeMs > createdAt + CREATION_MS;
 }
 
 function metadata(folder: string): string {
