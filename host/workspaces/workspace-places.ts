@@ -110,14 +110,15 @@ function ownName(path: string): string {
 
 function assertNotPrivate(folder: string, { store, defaultParentDirectory }: PlaceOptions): void {
   const userData = realpathSync(store.userDataDirectory);
-  const sessions = realOrResolved(store.sessionsDirectory);
-  const isInUserData = isWithin(userData, folder) && !isWithin(realOrResolved(defaultParentDirectory), folder);
-  if (isWithin(folder, userData) || isWithin(folder, sessions) || isWithin(sessions, folder) || isInUserData) {
-    throw conflict(
-      'workspace_identity_conflict',
-      `Orbanquel keeps its own data in ${userData}. Choose a folder that is neither in it nor around it.`,
-    );
-  }
+  const isForTasks = isWithin(realOrResolved(defaultParentDirectory), folder);
+  const own = [userData, realOrResolved(store.sessionsDirectory)].find(
+    (place) => isWithin(folder, place) || (isWithin(place, folder) && !(place === userData && isForTasks)),
+  );
+  if (own === undefined) return;
+  throw conflict(
+    'workspace_identity_conflict',
+    `Orbanquel keeps its own data in ${own}. Choose a folder that is neither in it nor around it.`,
+  );
 }
 
 export function overlaps({ path }: WorkspaceEntry, directory: string): boolean {
