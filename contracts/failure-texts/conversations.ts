@@ -37,8 +37,8 @@ export const CONVERSATION_FAILURES = [
     '{{path}} is a link to another folder by now. Start Orbanquel Agent again, and the list follows it.',
   ],
   [
-    '{{path}} 与另一个工作区的文件夹重叠。请将其中一个移到另一个之外。',
-    '{{path}} overlaps the folder of another workspace. Move one of them out of the other.',
+    '{{path}} 与另一个工作区重叠：{{other}}。请将其中一个移到另一个之外。',
+    '{{path}} overlaps another workspace: {{other}}. Move one of them out of the other.',
   ],
   [
     '{{file}} 必须是独立的文件，而不是链接。请将链接指向的文件放到该处。',

@@ -7,26 +7,26 @@ import { comparablePath } from '../../node/path.ts';
  * for overlaps expensive, so code that reads many workspaces at once resolves them once and passes this on.
  */
 export class LiveDirectories {
-  private readonly overlapping = new Set<string>();
+  private readonly overlaps = new Map<string, string>();
 
   constructor(entries: readonly WorkspaceEntry[]) {
     const places = entries
       .filter(({ state }) => state !== 'deleted')
-      .map(({ workspaceId, path }) => ({ workspaceId, directory: comparablePath(realPath(path)) }))
+      .map(({ workspaceId, path }) => ({ workspaceId, path, directory: comparablePath(realPath(path)) }))
       // In this order, the contents of a directory directly follow it.
       .sort((first, second) => (first.directory < second.directory ? -1 : 1));
     const around: typeof places = [];
     for (const place of places) {
       while (around.length > 0 && !place.directory.startsWith(around.at(-1)?.directory ?? '')) around.pop();
       const outer = around.at(-1);
-      if (outer) this.overlapping.add(outer.workspaceId).add(place.workspaceId);
+      if (outer) this.overlaps.set(outer.workspaceId, place.path).set(place.workspaceId, outer.path);
       around.push(place);
     }
   }
 
-  /** Whether another workspace is inside this one's directory or around it. */
-  overlapsAnother(workspaceId: string): boolean {
-    return this.overlapping.has(workspaceId);
+  /** Returns the path of another workspace that is inside this one's directory or around it, if there is one. */
+  overlapping(workspaceId: string): string | undefined {
+    return this.overlaps.get(workspaceId);
   }
 }
 

@@ -106,17 +106,18 @@ export class WorkspaceStore {
       throw conflict('workspace_migration_required', 'Workspace is not ready; open its migration report.');
     }
     if (!existsSync(entry.path)) throw missingFolder(entry.path);
+    const other = (live ?? new LiveDirectories(entries)).overlapping(workspaceId);
+    if (other !== undefined) {
+      throw conflict(
+        'workspace_identity_conflict',
+        `${entry.path} overlaps another workspace: ${other}. Move one of them out of the other.`,
+      );
+    }
     const directory = realpathSync(entry.path);
     if (!isSamePath(directory, entry.path) || !statSync(directory).isDirectory()) {
       throw conflict(
         'workspace_identity_conflict',
         `${entry.path} is a link to another folder by now. Start Orbanquel Agent again, and the list follows it.`,
-      );
-    }
-    if ((live ?? new LiveDirectories(entries)).overlapsAnother(workspaceId)) {
-      throw conflict(
-        'workspace_identity_conflict',
-        `${entry.path} overlaps the folder of another workspace. Move one of them out of the other.`,
       );
     }
     return entry;
