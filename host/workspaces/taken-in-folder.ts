@@ -1,11 +1,11 @@
 import { rm } from 'node:fs/promises';
 import type { ConversationRecord, WorkspaceEntry } from '../../contracts/workspace.ts';
 import { logHostError } from '../../node/diagnostic-log.ts';
-import { readJsonObject } from '../../node/json-storage.ts';
+import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { editCurrent } from './current-edits.ts';
 import { hideFromGit, markDirectory } from './reserved-directory.ts';
-import { copiedRecords, keepCopied } from './workspace-folders.ts';
+import { copiedRecords } from './workspace-folders.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
 /**
@@ -57,7 +57,7 @@ async function bringCopied(store: WorkspaceStore, { workspaceId, path }: Workspa
     );
     // The others may only be missing until their histories are restored.
     const missing = records.conversations.filter((record) => record.state !== 'deleted' && !found.includes(record));
-    if (missing.length > 0) keepCopied(path, { ...records, conversations: missing });
+    if (missing.length > 0) writeJsonAtomic(file, { ...records, conversations: missing });
     else await rm(file, { force: true });
   }
 }

@@ -115,6 +115,20 @@ test('of two folders with the same conversations, the original is never guessed'
   expect(listed()).toEqual(['projects/roads-2025', 'projects/roads-2026']);
 });
 
+test('a copy keeps all conversations that came with it, even if older records are restored in it', async () => {
+  mkdirSync(place('projects/roads'));
+  await choose('projects/roads');
+  copy('projects/roads/.brelk', 'older');
+  await choose('projects/roads');
+  copy('projects/roads', 'copy');
+  await choose('copy');
+  copy('older', 'copy/.brelk');
+  expect(await choose('copy')).toEqual(['Talk 4']);
+  move('projects/roads/.brelk', 'gone');
+  await data.store.unlist(entryIn('projects/roads')?.workspaceId ?? '');
+  expect(await choose('copy')).toEqual(['Talk 4', 'Talk 1', 'Talk 2', 'Talk 5']);
+});
+
 test('a renamed folder is recognised, although there is another one in its former place', async () => {
   mkdirSync(place('projects/roads'));
   await choose('projects/roads');

@@ -201,10 +201,13 @@ function damagedRecords(file: string): Failure {
 
 /**
  * Keeps the list of conversations that came with a copied folder, for the time when the original is gone. Only then may
- * the copy's own list take its place.
+ * the copy's own list take its place. What came earlier stays, because this list may be an older one.
  */
 export function keepCopied(folder: string, records: WorkspaceManifest): void {
-  writeJsonAtomic(workspaceMetadataPath(folder, `${COPIED_RECORDS}/${records.id}.json`), records);
+  const listed = new Set(records.conversations.map(({ id }) => id));
+  const earlier = copiedRecords(folder).find((kept) => kept.records.id === records.id)?.records.conversations ?? [];
+  const conversations = [...records.conversations, ...earlier.filter(({ id }) => !listed.has(id))];
+  writeJsonAtomic(workspaceMetadataPath(folder, `${COPIED_RECORDS}/${records.id}.json`), { ...records, conversations });
 }
 
 /** Returns the lists of conversations that came with a copied folder. Whatever else is beside them is passed over. */
