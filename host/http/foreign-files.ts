@@ -1,10 +1,10 @@
+import { randomUUID } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setTimeout as delay } from 'node:timers/promises';
 import { parseCookies } from './cookies.ts';
 
 /** The workbench gives each browser a name of its own. */
 const BROWSER_COOKIE = 'brelk_browser';
-const MAXIMUM_BROWSERS = 1_000;
 /** How long a request waits for the one that the workbench sends for this purpose, and how often it looks for it. */
 const PATIENCE_MS = 100;
 const GLANCE_MS = 5;
@@ -15,23 +15,33 @@ const GLANCE_MS = 5;
  * wants to do harm with them has to call the API, so its first answer carries the order.
  */
 export class ForeignFiles {
-  private readonly cleared = new Set<string>();
+  /** Comes with the order. A page that gives up its request before the answer arrives doesn't get it. */
+  private readonly receipt = randomUUID();
+  /** Browsers that are following the order. */
+  private readonly clearing = new Set<string>();
 
   /**
-   * Adds the order to an answer if the browser hasn't had it yet. Clearing a large cache takes seconds, and the answer is
-   * held back until then. So the workbench sends a request that nobody waits for, with `isOffered`, and all others let
-   * that one go first.
+   * Adds the order to an answer if the browser hasn't followed it yet. Clearing a large cache takes seconds, and the
+   * answer is held back until then. So the workbench sends a request that nobody waits for, with `isOffered`, and all
+   * others let that one go first.
    */
   async clear(req: IncomingMessage, res: ServerResponse, isOffered: boolean): Promise<void> {
-    const browser = parseCookies(req.headers.cookie).get(BROWSER_COOKIE);
-    if (browser !== undefined) {
-      for (let waited = 0; !isOffered && !this.cleared.has(browser) && waited < PATIENCE_MS; waited += GLANCE_MS) {
+    const { socket } = req;
+    const cookies = parseCookies(req.headers.cookie);
+    // Browsers send cookies to every port, and another host may have set its own.
+    const receiptCookie = `brelk_cleared_${socket.localPort}`;
+    if (cookies.get(receiptCookie) === this.receipt) return;
+    const browser = cookies.get(BROWSER_COOKIE);
+    if (browser !== undefined && isOffered && !socket.destroyed) {
+      this.clearing.add(browser);
+      socket.once('close', () => this.clearing.delete(browser));
+    } else if (browser !== undefined) {
+      for (let waited = 0; !this.clearing.has(browser) && waited < PATIENCE_MS; waited += GLANCE_MS) {
         await delay(GLANCE_MS);
       }
-      if (this.cleared.has(browser)) return;
-      if (this.cleared.size >= MAXIMUM_BROWSERS) this.cleared.clear();
-      this.cleared.add(browser);
+      if (this.clearing.has(browser)) return;
     }
     res.setHeader('Clear-Site-Data', '"cache"');
+    res.appendHeader('Set-Cookie', `${receiptCookie}=${this.receipt}; Path=/; HttpOnly; SameSite=Strict`);
   }
 }

@@ -10,6 +10,8 @@ import { sendLeavingWorker } from './service-worker.ts';
 import { serveWebClientFile, writeText } from './static-files.ts';
 
 const NO_LOGIN: AuthVerdict = { ok: false, via: 'none' };
+/** Is answered at once, so nobody can give it up while others rely on it. */
+const CLEARING_REQUEST = '/api/migration?clear-cache';
 
 export interface RequestEntryOptions {
   webDirectory: string;
@@ -71,7 +73,7 @@ export function createRequestEntry(options: RequestEntryOptions) {
     authentication.maybeSetSessionCookie(req, res, verdict);
 
     if (isApi) {
-      if (verdict.ok) await foreignFiles.clear(req, res, url.searchParams.has('clear-cache'));
+      if (verdict.ok) await foreignFiles.clear(req, res, `${path}${url.search}` === CLEARING_REQUEST);
       return handleApiRoute(req, res, url, verdict.ok);
     }
     // Earlier versions used this address, and there may still be bookmarks.

@@ -81,10 +81,14 @@ test("what a browser has cached for this port doesn't replace the workbench", as
   // The browser is driven without its cache as soon as it answers questions for a login.
   const credentials = Buffer.from(`${LOGIN.username}:${LOGIN.password}`).toString('base64');
   const browser = await newPage({ extraHTTPHeaders: { Authorization: `Basic ${credentials}` } });
+  // It can take itself for a browser that has been here before, and give up its first request before the answer arrives.
+  const evasion = `document.cookie = 'brelk_browser=1; path=/';
+    var isDone = fetch('/api/workspaces', { signal: AbortSignal.timeout(50) })
+      .catch(() => fetch('/api/workspaces')).then((answer) => answer.text()).then(() => {});`;
   const worker = `self.addEventListener('install', () => self.skipWaiting());
     self.addEventListener('activate', (event) => event.waitUntil(self.clients.claim()));
     self.addEventListener('fetch', (event) => event.request.mode === 'navigate' && event.respondWith(
-      new Response('<title>foreign</title><script>fetch("/api/workspaces")</script>', { headers: { 'Content-Type': 'text/html' } })
+      new Response(\`<title>foreign</title><script>\${${JSON.stringify(evasion)}}</script>\`, { headers: { 'Content-Type': 'text/html' } })
     ))`;
   const former = await serve(0, '127.0.0.1', (req, res) => {
     const isWorker = req.url === '/app/worker.js';
@@ -115,6 +119,7 @@ test("what a browser has cached for this port doesn't replace the workbench", as
 
   await browser.goto(address);
   expect(await browser.title()).toBe('foreign');
+  await browser.evaluate('isDone');
   await browser.goto(`${address}?opened=1`);
   await browser.waitForSelector('#root *');
   expect(await browser.evaluate('navigator.serviceWorker.getRegistrations().then((all) => all.length)')).toBe(0);
@@ -173,6 +178,8 @@ test('a page that sets too many cookies for all ports keeps nobody out', async (
   const browser = await newPage();
   await browser.goto(`http://127.0.0.1:${port}`);
   await browser.evaluate(`for (let count = 0; count < 40; count++) document.cookie = count + '=' + 'a'.repeat(4000)`);
+  // They are stored in the background, and reading them waits for that.
+  expect(await browser.evaluate('document.cookie.length')).toBeGreaterThan(100_000);
   expect((await browser.goto(host.url))?.status()).toBe(431);
   expect((await browser.goto(host.url))?.status()).toBe(200);
   await browser.context().close();
