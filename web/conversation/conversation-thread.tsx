@@ -175,7 +175,8 @@ export function ConversationThread({
       <div ref={viewport} className="thread-viewport">
         <div className="thread-rows">
           {rows.length === 0 &&
-            entries.length === 0 &&
+            // The start of an agent is an entry too.
+            !entries.some(({ message }) => message) &&
             (state ? <EmptyThread /> : <MissingThread onReload={() => onReload(sessionId)} />)}
           <LatestRows rows={rows} draw={drawRow} />
           {live && (live.retry || !isOutcomeShown(rows)) && <RunStatus live={live} />}
