@@ -141,16 +141,22 @@ export function* searchTexts({ known, recent, all }: Suspects): Generator<TextTr
     else return;
   }
   const likely = out.filter((text) => known.includes(text));
-  const groups = [...halves(out.filter((text) => !known.includes(text))), ...likely.map((text) => [text])];
-  for (let returns = 0; groups.length > 0 && returns < MOST_RETURNS; returns += 1) {
-    const group = groups.shift() ?? [];
-    const others = out.filter((text) => !group.includes(text));
-    // Nothing is accepted if everything is back, as the first attempts have shown.
-    const isHarmless = others.length > 0 && (yield probe(others));
-    if (isHarmless) out = others;
-    else if (group.length > 1) groups.unshift(...halves(group));
+  const suspects = [...halves(out.filter((text) => !known.includes(text))), ...likely.map((text) => [text])];
+  // Users pay for every text in a request that is accepted, so each group is tried without the harmless ones. Only if a
+  // service refuses some of them together do these come along.
+  for (const isAlone of [true, false]) {
+    let refused = out;
+    const groups = [...suspects];
+    for (let returns = 0; groups.length > 0 && returns < MOST_RETURNS; returns += 1) {
+      const group = groups.shift() ?? [];
+      const others = (isAlone ? out : refused).filter((text) => !group.includes(text));
+      // Nothing is accepted if everything is back, as the first attempts have shown.
+      const isHarmless = others.length > 0 && (yield probe(others));
+      if (isHarmless) refused = refused.filter((text) => !group.includes(text));
+      else if (group.length > 1) groups.unshift(...halves(group));
+    }
+    yield final(refused);
   }
-  yield final(out);
 }
 
 function halves(texts: string[]): string[][] {

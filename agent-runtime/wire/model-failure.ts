@@ -31,7 +31,9 @@ export class ModelFailure extends Error {
     super(withHeading(message, refused), { cause: options.cause });
     this.name = 'ModelFailure';
     this.refused = refused;
-    this.isTemporary = options.isTemporary ?? false;
+    // Some servers report these as errors of their own or as too many requests.
+    const isLasting = refused === 'content' || refused === 'length';
+    this.isTemporary = !isLasting && (options.isTemporary ?? false);
     this.retryAfterMs = options.retryAfterMs;
     this.status = options.status;
   }
