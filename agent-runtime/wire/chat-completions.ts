@@ -108,6 +108,7 @@ function readDelta(delta: JsonRecord, answer: AnswerSink, calls: CallIndex): voi
   for (const text of [delta.content, delta.refusal]) {
     if (typeof text === 'string' && text !== '') answer.text(text);
   }
+  for (const part of Array.isArray(delta.content) ? delta.content.map(asRecord) : []) readPart(part, answer);
   for (const item of Array.isArray(delta.tool_calls) ? delta.tool_calls : []) {
     const call = asRecord(item);
     const parts = asRecord(call?.function);
@@ -119,6 +120,14 @@ function readDelta(delta: JsonRecord, answer: AnswerSink, calls: CallIndex): voi
       ...(name === undefined ? {} : { name }),
       argumentText,
     });
+  }
+}
+
+/** Some servers send lists of parts, in which thoughts are lists again. */
+function readPart(part: JsonRecord | undefined, answer: AnswerSink): void {
+  if (typeof part?.text === 'string' && part.text !== '') answer.text(part.text);
+  for (const thought of Array.isArray(part?.thinking) ? part.thinking.map(asRecord) : []) {
+    if (typeof thought?.text === 'string' && thought.text !== '') answer.thinking(thought.text, {});
   }
 }
 
