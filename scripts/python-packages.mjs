@@ -13,6 +13,8 @@ wanted = (library.partition("==") for library in sys.argv[1:])
 sys.exit(not (${IS_RECENT_PYTHON} and all(version in ("", importlib.metadata.version(name)) for name, _, version in wanted)))`;
 /** Some machines can reach only one of several package sources, or none, so this attempt is short. */
 const SHORT_ATTEMPT = ['--retries', '0', '--timeout', '5'];
+/** The first start is worth a longer wait, though not for a firewall behind which nobody ever answers. */
+const PATIENT_ATTEMPT = ['--retries', '2', '--timeout', '20'];
 /** They would put the libraries elsewhere, or lead to those of other programs. */
 const FOREIGN_SETTINGS = /^(PYTHON.*|PIP_(USER|TARGET|PREFIX|ROOT))$/i;
 
@@ -78,7 +80,7 @@ export async function installPythonPackages(root) {
     writeFileSync(list, requirementsFor(system.output, wanted));
     const parameters = ['-m', 'pip', 'install', '--quiet', '--no-user', '--requirement', list];
     const { problem } = await run(interpreter, [...parameters, ...SHORT_ATTEMPT]);
-    return problem && isFirstAttempt ? (await run(interpreter, parameters)).problem : problem;
+    return problem && isFirstAttempt ? (await run(interpreter, [...parameters, ...PATIENT_ATTEMPT])).problem : problem;
   }
 
   /**
