@@ -109,6 +109,8 @@ export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
       onOpenChange={(isOpen) => {
         if (!isOpen) cancel();
       }}
+      // The dialog first gives the focus back to where it was.
+      onCloseAutoFocus={() => setTimeout(() => sessionId && goOnWriting(sessionId))}
       footer={
         method === 'confirm' ? (
           <>
@@ -185,6 +187,12 @@ export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
       )}
     </UnaskedDialog>
   );
+}
+
+/** Leads people who have answered to the message field, unless they were elsewhere or would get a keyboard on the screen. */
+function goOnWriting(conversationId: string): void {
+  if (document.activeElement !== document.body || !matchMedia('(hover: hover)').matches) return;
+  composerDraftStore.goOn(conversationId, composerDraftStore.getMessage(conversationId).length);
 }
 
 function Options({ options, onChoose }: { options: unknown; onChoose: (option: string) => void }) {
