@@ -49,7 +49,8 @@ let announce: (commands: string[]) => void = () => {};
 
 /**
  * Each line that the watcher reads lists all current sessions. Its input ends together with this process, however that
- * happens. In the system's files, a program's session is the fourth field after its name.
+ * happens. In the system's files, a program's session is the fourth field after its name. What belongs to a window stays:
+ * if a terminal's shell or a browser's helper ended, the user would lose what is open there.
  */
 const WATCHER_SCRIPT = `
 mark=$1
@@ -60,10 +61,16 @@ for file in /proc/[0-9]*/stat; do
   set -- "\${status%% *}" \${status##*) }
   case " $sessions " in *" $5 "*) kill -9 "$1";; esac
 done
-for file in $(grep -ls "$mark" /proc/[0-9]*/environ); do
+marked=$(grep -ls "$mark" /proc/[0-9]*/environ)
+number() { tr '\\0' '\\n' < "$1" | sed -n "s/^$mark//p"; }
+opened=' '
+for file in $marked; do
+  grep -qs DISPLAY=. "$file" || continue
+  grep -Eqs '/lib(X11|xcb|wayland-client)[.]so' "\${file%environ}maps" && opened="$opened$(number "$file") "
+done
+for file in $marked; do
   process=\${file%/environ}
-  grep -qs DISPLAY= "$file" && grep -Eqs '/lib(X11|xcb|wayland-client)[.]so' "$process/maps" && continue
-  kill -9 "\${process#/proc/}"
+  case "$opened" in *" $(number "$file") "*) ;; *) kill -9 "\${process#/proc/}";; esac
 done`;
 let watcher: ChildProcess | undefined;
 

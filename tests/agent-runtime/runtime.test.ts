@@ -116,6 +116,21 @@ describe('start and end', () => {
     // With this id, some tools can say what became of the call.
     expect(server.requests.at(-1)?.messages[3]?.content).toMatch(/unknown\ntoolCallId: call_\w+$/);
   });
+
+  it.runIf(process.platform === 'linux')('ends no part of a window that it has opened for its user', async () => {
+    const agent = startAgent({ baseUrl: server.baseUrl });
+    // Like a terminal and the shell in it: only the first one knows how to show a window.
+    const terminal = "sh -c 'sleep 600 & echo $$ $!; LD_PRELOAD=libxcb.so.1 exec sleep 600'";
+    server.play([{ toolCalls: [bash(`DISPLAY=:9 setsid -f ${terminal}`)] }, { text: 'Here it is.' }]);
+    await agent.run('Open a terminal');
+    const output = JSON.stringify(messagesOf(agent.history()).find(({ role }) => role === 'toolResult')?.content);
+    const [window = 0, shell = 0] = output.match(/\d+/g)?.map(Number) ?? [];
+    agent.child.kill('SIGKILL');
+    const watcher = `ORBANQUEL_COMMAND=${agent.child.pid}`;
+    await eventually('the watcher has done its work', () => spawnSync('pgrep', ['-f', watcher]).status === 1);
+    expect([window, shell].map(processExited)).toEqual([false, false]);
+    process.kill(-window);
+  });
 });
 
 it('continues the current branch of a history from an earlier version', async () => {
