@@ -1,5 +1,5 @@
 import type { Chart, Plot, ValueAxis } from './chart-reader.ts';
-import { type Box, cut, Labels, LINE, line, round, text, widthOf } from './chart-shapes.ts';
+import { type Box, cut, Labels, LINE, line, round, text, widthOf, wrap } from './chart-shapes.ts';
 
 /** Draws bars, lines, areas and points between their axes, with labels that don't overlap. */
 
@@ -11,6 +11,8 @@ const GRID_COLOR = '#e1e1e1';
 const AXIS_COLOR = '#bfbfbf';
 /** If there are more names than this, some are left out instead of slanting them all. */
 const MAXIMUM_SLANTED = 24;
+/** Names that are longer than this many lines are slanted. */
+const MOST_NAME_LINES = 3;
 /** More numbers than this on an axis can't be read. */
 const MOST_STEPS = 50;
 /** How much of a category's space its bars take. */
@@ -50,9 +52,14 @@ export function drawAxes(chart: Chart, whole: Box): string {
   const rightRoom = right && !right.axis.isHidden ? widest(rightTicks.map(right.axis.format)) + 8 : 4;
   const width = whole.width - leftRoom - rightRoom;
   const places = isScattered ? placeTicks(plots) : [];
-  const isSlanted = !isHorizontal && !isScattered && count <= MAXIMUM_SLANTED && widest(names) + 4 > width / count;
+  const isLong = !isHorizontal && !isScattered && count <= MAXIMUM_SLANTED && widest(names) + 4 > width / count;
+  const broken = isLong
+    ? names.map((name) => wrap(name, width / count - 8, MOST_NAME_LINES))
+    : names.map((name) => [name]);
+  const isSlanted = isLong && broken.some((lines) => lines.some((line) => line.endsWith('…')));
+  const nameLines = Math.max(1, ...broken.map(({ length }) => length));
   const slantedRoom = Math.min(widest(names), whole.height * 0.4) * 0.72 + 14;
-  const below = (isSlanted ? slantedRoom : LINE + 4) + (lowerTitle ? LINE : 0);
+  const below = (isSlanted ? slantedRoom : nameLines * LINE + 4) + (lowerTitle ? LINE : 0);
   const box = { x: whole.x + leftRoom, y: whole.y + 4, width, height: whole.height - below - 4 };
   if (width < 10 || box.height < 10) return '';
 
@@ -83,7 +90,7 @@ export function drawAxes(chart: Chart, whole: Box): string {
   }
   if (!isScattered) {
     parts.push(
-      drawNames(names, box, {
+      drawNames(isSlanted ? names.map((name) => [name]) : broken, box, {
         isHorizontal,
         isSlanted,
         hasEdges,
@@ -119,8 +126,9 @@ export function drawAxes(chart: Chart, whole: Box): string {
   return parts.join('');
 }
 
+/** Each name has one or several lines. */
 function drawNames(
-  names: readonly string[],
+  names: readonly (readonly string[])[],
   box: Box,
   {
     isHorizontal,
@@ -130,15 +138,16 @@ function drawNames(
   }: { isHorizontal: boolean; isSlanted: boolean; hasEdges: boolean; longest: number },
 ): string {
   const slot = (isHorizontal ? box.height : box.width) / Math.max(1, names.length - Number(hasEdges));
-  const needed = isHorizontal || isSlanted ? LINE - 2 : Math.max(...names.map(widthOf)) + 8;
+  const needed = isHorizontal || isSlanted ? LINE - 2 : Math.max(...names.flat().map(widthOf)) + 8;
   const every = Math.max(1, Math.ceil(needed / slot));
   return names
-    .map((name, index) => {
+    .map((lines, index) => {
       if (index % every > 0) return '';
+      const [name = ''] = lines;
       const middle = (index + (hasEdges ? 0 : 0.5)) * slot;
       if (isHorizontal) return text(cut(name, longest), box.x - 6, box.y + box.height - middle + 4, 'end');
       const [x, y] = [box.x + middle, box.y + box.height + (isSlanted ? 11 : 15)];
-      if (!isSlanted) return text(name, x, y, 'middle');
+      if (!isSlanted) return lines.map((line, below) => text(line, x, y + below * LINE, 'middle')).join('');
       return text(cut(name, longest), x + 3, y, 'end', `transform="rotate(-45 ${round(x + 3)} ${round(y)})"`);
     })
     .join('');

@@ -64,7 +64,7 @@ test('a chart has all of its labels and the whole title, however narrow its bars
         name: '',
         color: '#c00000',
         pointColors: new Map(),
-        categories: [],
+        categories: values.map((_, index) => `Station road ${index}`),
         values: values.map((value) => sign * value),
       },
       ...{ places: [], hasLine: true, hasMarks: false, labels: values.map((value) => format(sign * value)), format },
@@ -72,7 +72,8 @@ test('a chart has all of its labels and the whole title, however narrow its bars
   );
   const plot: Plot = { kind: 'bar', series, axis, isHorizontal: false, stacking: 'none', hole: 0 };
   const title = 'Delay in the evening\nbefore and after';
-  const svg = drawChart({ title, legend: undefined, plots: [plot], categoryTitle: '', scale: 1 }, 500, 400, []);
-  for (const text of [...series.flatMap(({ labels }) => labels), ...title.split('\n')])
+  const svg = drawChart({ title, legend: undefined, plots: [plot], categoryTitle: '', scale: 1 }, 800, 400, []);
+  const names = ['Station', 'road 0', 'road 11'];
+  for (const text of [...series.flatMap(({ labels }) => labels), ...title.split('\n'), ...names])
     expect(svg).toContain(`>${text}<`);
 });

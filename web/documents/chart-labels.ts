@@ -35,10 +35,13 @@ export function readLabels(
     const setting = (part: string) => childOf(own, part) ?? childOf(settings, part);
     const written = setting('numFmt')?.getAttribute('formatCode') ?? 'General';
     const share = total && Math.abs(value) / total;
+    const isShown = (flag: string) => isOn(own && childOf(own, flag) ? own : settings, flag);
+    // Beside a share, the format is that of the share.
+    const isUsual = written === 'General' || (written.includes('%') && isShown('showPercent'));
     const texts: Readonly<Record<string, string>> = {
       SERIESNAME: name,
       CATEGORYNAME: categories[index] ?? '',
-      VALUE: written === 'General' ? format(value) : formatter(written)(value),
+      VALUE: isUsual ? format(value) : formatter(written)(value),
       CELLRANGE: range.get(index) ?? '',
       CELLREF: own?.getElementsByTagNameNS('*', 'dlblFieldTableCache')[0]?.textContent ?? '',
       PERCENTAGE: written.includes('%') ? formatter(written)(share) : `${Math.round(share * 100)}%`,
@@ -61,7 +64,7 @@ export function readLabels(
       showPercent: 'PERCENTAGE',
     };
     return Object.entries(shown)
-      .flatMap(([flag, text]) => (isOn(own && childOf(own, flag) ? own : settings, flag) ? (texts[text] ?? []) : []))
+      .flatMap(([flag, text]) => (isShown(flag) ? (texts[text] ?? []) : []))
       .join(setting('separator')?.textContent?.replace('\n', ' ') ?? ', ');
   });
 }
