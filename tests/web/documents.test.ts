@@ -711,7 +711,9 @@ test('texts and shapes of slides have the place, size and number that their file
   const [layout = ''] = Object.keys(parts).filter((path) => /slideLayouts\/[^/]+\.xml$/.test(path));
   add(layout, title(0, `<a:xfrm>${place(4_000_000, 2_000_000, 5_000_000, 600_000)}</a:xfrm>`, 'Click here'));
   const box = `<a:xfrm>${place(0, 5_000_000, 4_000_000, 1_500_000)}</a:xfrm>`;
-  add('ppt/slides/slide1.xml', title(7, '', 'Placed') + group + shape('', box, list));
+  const shadow = '<a:effectLst><a:outerShdw dist="20000"><a:srgbClr val="000000"/></a:outerShdw></a:effectLst>';
+  const level = `<p:cxnSp><p:nvCxnSpPr><p:cNvPr id="4" name="Level"/><p:cNvCxnSpPr/><p:nvPr/></p:nvCxnSpPr><p:spPr><a:xfrm>${place(0, 0, 900_000, 0)}</a:xfrm><a:prstGeom prst="line"/><a:ln><a:solidFill><a:srgbClr val="0000FF"/></a:solidFill></a:ln>${shadow}</p:spPr></p:cxnSp>`;
+  add('ppt/slides/slide1.xml', title(7, '', 'Placed') + group + shape('', box, list) + level);
   writeFileSync(join(talk.directory, 'places.pptx'), zipSync(parts));
 
   const { page } = await openPage();
@@ -735,6 +737,8 @@ test('texts and shapes of slides have the place, size and number that their file
   const flipped = slide.getByText('Flipped');
   expect(await flipped.evaluate((text) => (text as SVGGraphicsElement).getScreenCTM()?.a)).toBeGreaterThan(0);
   expect(await slide.getByText(/^[一二三四]/).allTextContents()).toEqual(['一.', '二.']);
+  // A browser would leave out a line without a height that has a shadow.
+  expect(await slide.getByLabel('Level').getAttribute('filter')).toBeNull();
 });
 
 /** Creates a presentation with one slide for each text. */

@@ -8,10 +8,15 @@ import { type Box, cut, FONT, Labels, LINE, round, text, widthOf, wrap } from '.
 const PADDING = 12;
 const TITLE_FONT = 14;
 const MOST_TITLE_LINES = 4;
+/** The class of a ground that the file doesn't contain, but that keeps a chart readable on dark slides. */
+export const CHART_GROUND = 'chart-ground';
 
 export function drawChart(chart: Chart, fullWidth: number, fullHeight: number, accents: readonly string[]): string {
   const [width, height] = [fullWidth / chart.scale, fullHeight / chart.scale];
-  const parts = [`<rect width="${width}" height="${height}" fill="#fff" stroke="#d9d9d9" stroke-width="0.5"/>`];
+  const ground = chart.isOpaque ? '' : ` class="${CHART_GROUND}"`;
+  const parts = [
+    `<rect${ground} width="${width}" height="${height}" fill="#fff" stroke="#d9d9d9" stroke-width="0.5"/>`,
+  ];
   let [top, bottom, left, right] = [PADDING, PADDING, PADDING, PADDING];
   if (chart.title) {
     const lines = wrap(chart.title, (width * 0.9 * FONT) / TITLE_FONT, MOST_TITLE_LINES);

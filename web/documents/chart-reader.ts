@@ -9,6 +9,8 @@ export interface Chart {
   readonly categoryTitle: string;
   /** The size of its letters relative to the usual one. */
   readonly scale: number;
+  /** Whether it hides what lies below it. */
+  readonly isOpaque?: boolean;
 }
 
 type Formatter = (value: number) => string;
@@ -119,6 +121,7 @@ export function readChart(xml: Document, accents: readonly string[]): Chart | un
     legend: descend(chart, 'legend') && (/^[lrtb]$/.test(position) ? (position as 'r') : 'r'),
     plots,
     categoryTitle: textIn(descend(categoryAxis, 'title')),
+    isOpaque: descend(descend(xml.documentElement, 'spPr'), 'solidFill') !== undefined,
     scale: Math.min(
       3,
       Math.max(0.8, (lettersIn(categoryAxis) ?? lettersIn(xml.documentElement) ?? USUAL_LETTERS) / USUAL_LETTERS),

@@ -1,4 +1,5 @@
 import { i18n } from '../i18n/i18n.ts';
+import { CHART_GROUND } from './chart-drawing.ts';
 import { SHEET_FONTS } from './sheet-heights.ts';
 import { INVISIBLE } from './slide-text.ts';
 
@@ -17,11 +18,15 @@ const RAISED_SIZE = 0.66;
 /** Used where no font is given, as in charts. */
 const USUAL_FONTS = `Calibri, Carlito, ${SHEET_FONTS}`;
 
+/** What would hide a chart's ground. */
+const PAINTED = 'image, [fill]:not(text, tspan, [fill="none"]), [stroke]:not([stroke="none"])';
+
 /** Corrects what the slide library gets wrong in a slide that it has drawn. */
 export function mendDrawing(drawing: ParentNode): void {
   readFlipped(drawing);
   mendText(drawing);
   mendLines(drawing);
+  lowerGrounds(drawing);
 }
 
 /** Text is never reflected along with its shape. */
@@ -63,7 +68,29 @@ function mendText(drawing: ParentNode): void {
   }
 }
 
+/** Text and tables may stand below a chart that has no ground of its own. Its ground is laid below the text. */
+function lowerGrounds(drawing: ParentNode): void {
+  for (const ground of drawing.querySelectorAll(`.${CHART_GROUND}`)) {
+    const chart = ground.closest('svg > g');
+    let lower = chart;
+    while (lower?.previousElementSibling?.matches('g') && !lower.previousElementSibling.querySelector(PAINTED)) {
+      lower = lower.previousElementSibling;
+    }
+    if (!chart || lower === chart) continue;
+    const place = chart.cloneNode() as Element;
+    const scale = ground.parentElement?.cloneNode() as Element;
+    scale.append(ground);
+    place.append(scale);
+    lower?.before(place);
+  }
+}
+
 function mendLines(drawing: ParentNode): void {
+  for (const shape of drawing.querySelectorAll<SVGGElement>('g[filter]')) {
+    // A shadow is measured by its shape. Browsers would leave out a level line that has one.
+    const { width, height } = shape.getBBox();
+    if (width === 0 || height === 0) shape.removeAttribute('filter');
+  }
   // Freehand shapes are drawn in their own units, which also scales their lines.
   for (const path of drawing.querySelectorAll('path[transform^="scale("]')) {
     // The paths of one shape share the line of their group.
