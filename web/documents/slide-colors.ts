@@ -2,6 +2,8 @@ import type { SlidePart } from './slide-part.ts';
 
 /** The linear brightness of a colour halfway to white. */
 const MIDDLE_LIGHT = 0.214;
+/** The colours that are black, or white where the whole design is dark. White can't become lighter. */
+const BLACK = /^(?:tx1|dk1|0{6})$/;
 
 /** Knows all ways to write a colour. */
 const pen = document.createElement('canvas').getContext('2d');
@@ -38,8 +40,10 @@ export function mendColors(slide: SlidePart): void {
   for (const tint of slide.all('tint')) {
     // The library mixes colours with white without regard to their brightness.
     const kept = Number(tint.getAttribute('val')) / 100_000;
-    const mixed = brightened(MIDDLE_LIGHT * kept + 1 - kept);
-    tint.setAttribute('val', String(Math.round(((mixed - 0.5) / 0.5) * 100_000)));
+    const isBlack = BLACK.test(tint.parentElement?.getAttribute('val') ?? '');
+    const [light, shade] = isBlack ? [0, 0] : [MIDDLE_LIGHT, 0.5];
+    const mixed = brightened(light * kept + 1 - kept);
+    tint.setAttribute('val', String(Math.round(((mixed - shade) / (1 - shade)) * 100_000)));
   }
 }
 

@@ -6,9 +6,10 @@ import type {
   SourceSlideLayout,
   SourceSlideMaster,
   SourceTable,
+  SourceTextBody,
   SourceTextStyle,
 } from '@pptx-glimpse/document';
-import { completeText, merged } from './slide-text.ts';
+import { completeText, isEmpty, merged } from './slide-text.ts';
 
 /**
  * Gives the shapes of slides what they inherit from the placeholders of their layout and its master: place, outline,
@@ -40,8 +41,10 @@ export function withInheritance(source: PptxSourceModel): PptxSourceModel {
     const settings = merged(textBody?.properties, own?.textBody?.properties, general?.textBody?.properties);
     // A title that is never wrapped would run out of its slide where its font is missing.
     const properties = placeholder && settings.wrap === 'none' ? { ...settings, wrap: 'square' as const } : settings;
+    const { placeholder: _, ...plain } = placed;
     return {
-      ...placed,
+      // The library leaves out placeholders without text. With several empty lines, they are the ground of something.
+      ...(isGround(textBody) ? plain : placed),
       ...(placeholder && groundOf(placed, own, general)),
       ...(textBody && { textBody: completeText({ ...textBody, properties }, inherited) }),
     };
@@ -64,6 +67,10 @@ export function withInheritance(source: PptxSourceModel): PptxSourceModel {
       return { ...slide, shapes: slide.shapes.map((shape) => inherit(shape, masterOf(layout), layout)) };
     }),
   };
+}
+
+function isGround(text: SourceTextBody | undefined): boolean {
+  return text !== undefined && text.paragraphs.length > 1 && text.paragraphs.every(isEmpty);
 }
 
 function withCompleteCells(shape: SourceTable): SourceTable {

@@ -170,6 +170,48 @@ function bentUpArrow({ width, height, share }: Sides): Step[] {
   ];
 }
 
+/** Comes from below on the left, and goes back down on the right. */
+function turningArrow({ width, height, share }: Sides): Step[] {
+  const [shaft, head, tip] = [share(1, 25_000), share(2, 25_000), share(5, 75_000, height)];
+  const neck = tip - share(3, 25_000);
+  const [outer, inner] = [width - head + shaft / 2, width - head - shaft / 2];
+  const bend = Math.min(share(4, 43_750), outer / 2, neck);
+  const turn = Math.max(0, bend - shaft);
+  return [
+    [0, height],
+    [0, bend],
+    [
+      [0, bend * 0.45],
+      [bend * 0.45, 0],
+      [bend, 0],
+    ],
+    [outer - bend, 0],
+    [
+      [outer - bend * 0.45, 0],
+      [outer, bend * 0.45],
+      [outer, bend],
+    ],
+    [outer, neck],
+    [width, neck],
+    [width - head, tip],
+    [width - 2 * head, neck],
+    [inner, neck],
+    [inner, shaft + turn],
+    [
+      [inner, shaft + turn * 0.45],
+      [inner - turn * 0.45, shaft],
+      [inner - turn, shaft],
+    ],
+    [shaft + turn, shaft],
+    [
+      [shaft + turn * 0.45, shaft],
+      [shaft, shaft + turn * 0.45],
+      [shaft, shaft + turn],
+    ],
+    [shaft, height],
+  ];
+}
+
 /** Comes from below and turns to the right. */
 function bentArrow({ width, height, share }: Sides): Step[] {
   const [shaft, head, neck, bend] = [share(1, 25_000), share(2, 25_000), share(3, 25_000), share(4, 43_750)];
@@ -203,6 +245,8 @@ const STRAIGHT: Readonly<Record<string, readonly [(sides: Sides) => readonly Ste
   upArrow: [arrow, 'up'],
   downArrow: [arrow, 'down'],
   notchedRightArrow: [notchedArrow, 'right'],
+  // Its stripes are left out.
+  stripedRightArrow: [arrow, 'right'],
   leftRightArrow: [doubleArrow, 'right'],
   upDownArrow: [doubleArrow, 'down'],
   rightArrowCallout: [boxWithArrow, 'right'],
@@ -215,6 +259,7 @@ const STRAIGHT: Readonly<Record<string, readonly [(sides: Sides) => readonly Ste
   curvedDownArrow: [curvedArrow, 'down'],
   bentUpArrow: [bentUpArrow, 'right'],
   bentArrow: [bentArrow, 'right'],
+  uturnArrow: [turningArrow, 'right'],
   chevron: [
     ({ width, height, share }) => {
       const slope = Math.min(width, share(1, 50_000));

@@ -87,7 +87,7 @@ export function symbols(text: string, font: string): string {
 /** Lines without text keep their height by a letter that nobody sees. */
 export const INVISIBLE = '\u200b';
 
-function isEmpty({ runs }: SourceParagraph): boolean {
+export function isEmpty({ runs }: SourceParagraph): boolean {
   return runs.every(({ text }) => !text.replaceAll(INVISIBLE, '').trim());
 }
 
