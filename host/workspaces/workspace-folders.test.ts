@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import {
   chmodSync,
   chownSync,
@@ -207,6 +208,15 @@ test.each<[string, (file: string) => void]>([
   renameSync(join(folder, '.brelk'), join(folder, '.brelk-of-colleague'));
   expect(store.folders.identify(folder, [])).toEqual({ kind: 'unmarked' });
   stranger.remove();
+});
+
+test('records that somebody else has made from a copy don’t count as the user’s own', async () => {
+  mkdirSync(place('roads'));
+  await choose('roads');
+  copy('roads', 'passed-on');
+  const file = place('passed-on/.brelk/workspace.json');
+  writeJsonAtomic(file, { ...readJsonObject(file), id: `ws_${randomUUID()}` });
+  await expect(choose('passed-on')).rejects.toEqual(refusal('workspace_of_somebody_else', place('passed-on')));
 });
 
 test('a list from before a workspace was made learns of it again, but not from a copy', async () => {

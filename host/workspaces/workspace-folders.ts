@@ -3,7 +3,6 @@ import { existsSync, lstatSync, readdirSync, type Stats } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { asRecord, parseJsonRecord } from '../../contracts/common.ts';
 import {
-  type ConversationRecord,
   parseWorkspaceManifestStructured,
   type WorkspaceEntry,
   type WorkspaceManifest,
@@ -69,7 +68,7 @@ export class WorkspaceFolders {
     if (entry ? entry.state !== 'ready' : this.former.stateOf(id) === 'deleted') return { kind: 'copy', records };
     if (entry && leadsTo(entry.path, id, folder)) return { kind: 'workspace', records, entry };
 
-    const named = this.namedFolders(records.conversations);
+    const named = this.namedFolders(records, entries);
     const places = [...new Set([...(entry ? [entry.path] : []), ...named])].filter((place) => place !== folder);
     if (places.some((place) => hasRecords(place, id) && !leadsTo(place, id, folder))) return { kind: 'copy', records };
     // Whoever takes a workspace off the list says that its folder is gone, even if nobody can see that.
@@ -83,14 +82,23 @@ export class WorkspaceFolders {
     return { kind: 'workspace', records, entry };
   }
 
-  /** Returns the folders that the histories of the conversations name. */
-  private namedFolders(conversations: readonly ConversationRecord[]): string[] {
+  /**
+   * Returns the folders that the histories of the conversations name. A conversation that another workspace has says
+   * nothing about this one, whose records may have been made by somebody else.
+   */
+  private namedFolders({ id: workspaceId, conversations }: WorkspaceManifest, entries: Entries): string[] {
+    const held = new Map<string, ReturnType<WorkspaceFolders['historiesOf']>>();
+    const isOthers = (place: string, key: string) => {
+      const keys = held.get(place) ?? this.historiesOf(place, entries);
+      held.set(place, keys);
+      return keys !== 'any' && keys.has(key) && !hasRecords(place, workspaceId);
+    };
     return conversations.flatMap(({ state, history: { key, headerId } }) => {
       if (state === 'deleted') return [];
       try {
         const line = readFirstLine(historyFile(this.sessionsDirectory, key), HISTORY_HEADER_LIMIT);
         const { id, cwd } = parseJsonRecord(line?.toString('utf8')) ?? {};
-        return typeof cwd === 'string' && (headerId ?? id) === id ? [cwd] : [];
+        return typeof cwd === 'string' && (headerId ?? id) === id && !isOthers(cwd, key) ? [cwd] : [];
       } catch {
         // Opening the conversation shows what is wrong with its history.
         return [];
