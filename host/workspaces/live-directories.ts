@@ -7,26 +7,30 @@ import { comparablePath } from '../../node/path.ts';
  * for overlaps expensive, so code that reads many workspaces at once resolves them once and passes this on.
  */
 export class LiveDirectories {
-  private readonly overlaps = new Map<string, string>();
+  private readonly overlaps = new Map<string, WorkspaceEntry[]>();
 
   constructor(entries: readonly WorkspaceEntry[]) {
     const places = entries
       .filter(({ state }) => state !== 'deleted')
-      .map(({ workspaceId, path }) => ({ workspaceId, path, directory: comparablePath(realPath(path)) }))
+      .map((entry) => ({ entry, directory: comparablePath(realPath(entry.path)) }))
       // In this order, the contents of a directory directly follow it.
       .sort((first, second) => (first.directory < second.directory ? -1 : 1));
     const around: typeof places = [];
     for (const place of places) {
       while (around.length > 0 && !place.directory.startsWith(around.at(-1)?.directory ?? '')) around.pop();
-      const outer = around.at(-1);
-      if (outer) this.overlaps.set(outer.workspaceId, place.path).set(place.workspaceId, outer.path);
+      for (const outer of around) {
+        this.overlapping(outer.entry.workspaceId).push(place.entry);
+        this.overlapping(place.entry.workspaceId).push(outer.entry);
+      }
       around.push(place);
     }
   }
 
-  /** Returns the path of another workspace that is inside this one's directory or around it, if there is one. */
-  overlapping(workspaceId: string): string | undefined {
-    return this.overlaps.get(workspaceId);
+  /** Returns the other workspaces that are inside this one's directory or around it. */
+  overlapping(workspaceId: string): WorkspaceEntry[] {
+    const known = this.overlaps.get(workspaceId) ?? [];
+    this.overlaps.set(workspaceId, known);
+    return known;
   }
 }
 

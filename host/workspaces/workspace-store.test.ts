@@ -130,11 +130,11 @@ test.each<[string, string, (root: string) => void]>([
     },
   ],
   [
-    'reached by another workspace through a link',
+    'around another one, which a link still reaches',
     'workspace_identity_conflict',
     (root) => {
-      rmSync(join(root, 'x'), { recursive: true });
-      symlinkSync(join(root, 'w'), join(root, 'x'));
+      renameSync(join(root, 'x'), join(root, 'w/x'));
+      symlinkSync(join(root, 'w/x'), join(root, 'x'));
     },
   ],
   [
@@ -160,6 +160,14 @@ test.each<[string, string, (root: string) => void]>([
   expect(store.findConversation(other.manifest.conversations[0]?.id ?? '')).toMatchObject({
     directory: other.directory,
   });
+});
+
+test('a link in the place of a lost workspace closes only that one', async () => {
+  const [{ workspaceId }, lost] = [await data.addWorkspace('w'), await data.addWorkspace('x')];
+  rmSync(lost.directory, { recursive: true });
+  symlinkSync(join(data.root, 'w'), lost.directory);
+  expect(store.readWorkspace(workspaceId).manifest.id).toBe(workspaceId);
+  expect(() => store.readWorkspace(lost.workspaceId)).toThrow(refusal('workspace_missing'));
 });
 
 describe('a conversation', () => {

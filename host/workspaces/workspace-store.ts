@@ -106,15 +106,17 @@ export class WorkspaceStore {
       throw conflict('workspace_migration_required', 'Workspace is not ready; open its migration report.');
     }
     if (!existsSync(entry.path)) throw missingFolder(entry.path);
-    const other = (live ?? new LiveDirectories(entries)).overlapping(workspaceId);
-    if (other !== undefined) {
+    const directory = realpathSync(entry.path);
+    const isLink = !isSamePath(directory, entry.path);
+    if (isLink && !this.needsPlace(entry)) throw missingRecords(entry.path);
+    const other = (live ?? new LiveDirectories(entries)).overlapping(workspaceId).find(this.needsPlace);
+    if (other && this.needsPlace(entry)) {
       throw conflict(
         'workspace_identity_conflict',
-        `${entry.path} overlaps another workspace: ${other}. Move one of them out of the other.`,
+        `${entry.path} overlaps another workspace: ${other.path}. Move one of them out of the other.`,
       );
     }
-    const directory = realpathSync(entry.path);
-    if (!isSamePath(directory, entry.path) || !statSync(directory).isDirectory()) {
+    if (isLink || !statSync(directory).isDirectory()) {
       throw conflict(
         'workspace_identity_conflict',
         `${entry.path} is a link to another folder by now. Start Orbanquel Agent again, and the list follows it.`,
@@ -122,6 +124,9 @@ export class WorkspaceStore {
     }
     return entry;
   }
+
+  /** A workspace whose folder is gone, or was replaced, is in nobody's way. */
+  private readonly needsPlace = (entry: WorkspaceEntry) => entry.state !== 'ready' || this.folders.isThere(entry);
 
   readWorkspace(workspaceId: string, live?: LiveDirectories): WorkspaceView {
     const { path: directory } = this.entry(workspaceId, false, live);
