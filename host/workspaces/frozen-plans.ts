@@ -1,8 +1,9 @@
 import { existsSync, realpathSync } from 'node:fs';
 import { join } from 'node:path';
+import { asRecord } from '../../contracts/common.ts';
 import { parseResolvedSessionPlanStructured, type ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import { CONVERSATION_ID, type ConversationRecord, conversationPlanPath } from '../../contracts/workspace.ts';
-import { conflict } from '../../node/failure.ts';
+import { conflict, failureCode } from '../../node/failure.ts';
 import { mutateJson, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { isSamePath, toPosixPath } from '../../node/path.ts';
 import { workspaceCreationDigest, workspaceDiskPlan, workspaceMetadataPath } from '../util/workspace-metadata.ts';
@@ -37,7 +38,7 @@ export function readPlan(directory: string, { id, plan }: PlannedConversation): 
     throw conflict('workspace_identity_conflict', 'Frozen plan path does not belong to this conversation.');
   }
   const file = planFile(directory, id);
-  const { value } = parseResolvedSessionPlanStructured(readJsonObject(file));
+  const { value } = parseResolvedSessionPlanStructured(writtenPlan(file));
   if (!value) {
     throw conflict(
       'history_identity_mismatch',
@@ -45,6 +46,16 @@ export function readPlan(directory: string, { id, plan }: PlannedConversation): 
     );
   }
   return { ...value, workspace: toPosixPath(realpathSync(directory)) };
+}
+
+/** Returns nothing if the file is damaged. Throws if it can't be read at the moment. */
+function writtenPlan(file: string): unknown {
+  try {
+    return readJsonObject(file);
+  } catch (error) {
+    if (failureCode(asRecord(error)?.cause) !== undefined) throw error;
+    return undefined;
+  }
 }
 
 /**
