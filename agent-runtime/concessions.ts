@@ -9,6 +9,7 @@ import { hasThinking } from './returned-thinking.ts';
 import { picturesOf } from './shown-pictures.ts';
 import type { ModelFailure } from './wire/model-failure.ts';
 import type { ModelRequest } from './wire/protocol.ts';
+import type { RefusalCause } from './wire/refusal-cause.ts';
 import { answersToLastQuestion, isAnswerOf } from './wire/turns.ts';
 
 /** What a model's service is sent otherwise than others, or not at all, because it refused it. */
@@ -36,6 +37,8 @@ const REFUSED_PICTURES = 'refused_pictures';
 
 /** The statuses with which a service objects to something in the request itself. */
 export const REFUSALS = [400, 413, 415, 422];
+/** Nothing that is left out would help against these. */
+const INCURABLE: RefusalCause[] = ['length', 'access', 'credit', 'gone'];
 /** A gateway may also answer this if it refuses bodies of this size, however much the model can read. */
 export const TOO_LARGE = 413;
 /** These words tell that the service objects to what is tried first anyway. */
@@ -88,7 +91,7 @@ export class Concessions {
       return this.settle({ wantsThinking: wantsThinking ? 'always' : 'with calls' });
     }
     const isAboutContent = refused === 'content';
-    if (refused === 'length' || refused === 'access' || (!isAboutContent && !REFUSALS.includes(status))) return false;
+    if ((refused && INCURABLE.includes(refused)) || (!isAboutContent && !REFUSALS.includes(status))) return false;
     if (!this.search || this.isAboutContent !== isAboutContent) {
       if (this.searchCount === MOST_SEARCHES) return false;
       this.searchCount += 1;

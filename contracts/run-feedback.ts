@@ -13,7 +13,11 @@ export type FailureClass =
   /** A filter of the model's service refused a text. */
   | 'content'
   /** The model isn't in the memory of its server yet. */
-  | 'loading';
+  | 'loading'
+  /** The account with the model's service is used up. */
+  | 'credit'
+  /** The service doesn't have the model. */
+  | 'gone';
 
 /** How a run ended without success. A run that ended normally has no outcome. */
 export type RunOutcome = { status: 'failed'; reason: FailureClass | 'output_limit' } | { status: 'cancelled' };
@@ -45,6 +49,8 @@ export const FAILURE_HEADINGS = {
   content: (words: string) => `Refused for its content: ${words}`,
   context_limit: (words: string) => `Too long for the model: ${words}`,
   loading: (words: string) => `The model is still loading: ${words}`,
+  credit: (words: string) => `No credit left: ${words}`,
+  gone: (words: string) => `No such model: ${words}`,
 };
 
 const MAX_ATTEMPTS = 100;

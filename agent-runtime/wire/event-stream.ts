@@ -181,7 +181,7 @@ export function streamFailure(error: unknown): ModelFailure {
   const status = kinds.map(Number).find((kind) => kind >= 400 && kind <= 599) ?? (isRefused ? 400 : undefined);
   return new ModelFailure(kinds.length === 0 ? text : `${kinds[0]}: ${text}`, {
     status,
-    isTemporary: (isPassing || isTemporaryStatus(status)) && !isUsedUp(kinds),
+    isTemporary: isPassing || isTemporaryStatus(status),
     retryAfterMs: toldDelay(text),
     words: [...kinds, text].join(' '),
   });
@@ -193,11 +193,6 @@ function kindsOf(error: unknown): unknown[] {
   return [code, type, status, status_code, asRecord(innererror)?.code].filter(
     (kind) => kind !== undefined && kind !== null && kind !== 'error',
   );
-}
-
-/** Servers use the same status for too many requests and for an account without credit. */
-function isUsedUp(kinds: readonly unknown[]): boolean {
-  return /insufficient_(quota|balance|credit)|exceeded_current_quota|billing/i.test(kinds.join(' '));
 }
 
 /** Firewalls in front of a service also refuse texts, for example the commands of an agent. */
@@ -215,7 +210,7 @@ async function refusal(response: IncomingMessage): Promise<ModelFailure> {
   const parts = [`HTTP ${status}${reason ? ` ${reason}` : ''}`, words];
   return new ModelFailure(parts.filter(Boolean).join(': '), {
     status,
-    isTemporary: isTemporaryStatus(status) && !isUsedUp(kinds),
+    isTemporary: isTemporaryStatus(status),
     retryAfterMs: retryAfter(response.headers['retry-after']) ?? toldDelay(words),
     words: [...kinds, words].join(' '),
     refused: FIREWALL_PAGE.test(text) ? 'content' : undefined,

@@ -1,6 +1,8 @@
 import { FAILURE_HEADINGS } from '../../contracts/run-feedback.ts';
 import { type RefusalCause, refusalCause } from './refusal-cause.ts';
 
+const LASTING: RefusalCause[] = ['content', 'length', 'credit'];
+
 /**
  * The reason why a model gave no complete answer. The message keeps the server's status and wording, because clients
  * classify failures by them.
@@ -32,7 +34,7 @@ export class ModelFailure extends Error {
     this.name = 'ModelFailure';
     this.refused = refused;
     // Some servers report these as errors of their own or as too many requests.
-    const isLasting = refused === 'content' || refused === 'length';
+    const isLasting = refused !== undefined && LASTING.includes(refused);
     this.isTemporary = !isLasting && (options.isTemporary ?? false);
     this.retryAfterMs = options.retryAfterMs;
     this.status = options.status;
@@ -58,7 +60,7 @@ export class ModelFailure extends Error {
 }
 
 function withHeading(message: string, refused: RefusalCause | undefined): string {
-  const { content, context_limit: length, loading } = FAILURE_HEADINGS;
-  const headings: Partial<Record<RefusalCause, (words: string) => string>> = { content, length, loading };
+  const { context_limit: length, ...others } = FAILURE_HEADINGS;
+  const headings: Partial<Record<RefusalCause, (words: string) => string>> = { length, ...others };
   return (refused && headings[refused]?.(message)) ?? message;
 }

@@ -7,11 +7,16 @@
  * - "turns": the user speaks where the model should.
  * - "content": a filter doesn't accept a text.
  *
- * No change cures "access": the key, the account or its region isn't accepted.
+ * No change cures these:
+ *
+ * - "access": the key or its region isn't accepted.
+ * - "credit": the account is used up.
+ * - "gone": the service doesn't have the model.
  *
  * "loading" needs nothing but time: the model isn't in memory yet.
  */
-export type RefusalCause = 'length' | 'limit' | 'loading' | 'thinking' | 'turns' | 'content' | 'access';
+export type RefusalCause =
+  'length' | 'limit' | 'loading' | 'thinking' | 'turns' | 'content' | 'access' | 'credit' | 'gone';
 
 interface Signs {
   cause: RefusalCause;
@@ -36,11 +41,27 @@ const isNoRush = (status: number, words: string) => status !== 429 || /too (larg
  */
 const SIGNS: readonly Signs[] = [
   {
+    cause: 'credit',
+    isPossible: (status) => status < 500,
+    words: [
+      /insufficient[_ ](quota|balance|credit|fund)|exceeded_current_quota|billing_|(credit|account) balance/i,
+      /good standing|arrear|余额|欠费/i,
+    ],
+  },
+  {
     cause: 'access',
     isPossible: isFault,
     words: [
       /api.?key.{0,20}\b(invalid|not valid|expired)|(invalid|incorrect) api.?key|密钥.{0,10}(无效|错误|过期)/i,
-      /(credit|insufficient|account) balance|good standing|arrear|location is not supported|余额|欠费/i,
+      /location is not supported/i,
+    ],
+  },
+  {
+    cause: 'gone',
+    isPossible: (status) => status === 404 || isFault(status),
+    words: [
+      /\bmodel\b.{0,80}\b(not (exist|found)|decommissioned|retired|no longer (available|supported))|model_not_found/i,
+      /模型.{0,20}(不存在|下线|下架)/,
     ],
   },
   {
@@ -119,10 +140,12 @@ const SIGNS: readonly Signs[] = [
 
 /** Some gateways report their filter as an error of their own. These codes can mean nothing else. */
 const FILTER_CODES = /sensitive_?words?_?detected|data_?inspection_?failed|content exists risk/i;
+const PAYMENT_REQUIRED = 402;
 const UNAVAILABLE_FOR_LEGAL_REASONS = 451;
 
 /** `words` are the service's own, with its codes. They are empty if it wasn't reached at all. */
 export function refusalCause(words: string, status = 0): RefusalCause | undefined {
+  if (status === PAYMENT_REQUIRED) return 'credit';
   if (status === UNAVAILABLE_FOR_LEGAL_REASONS || FILTER_CODES.test(words)) return 'content';
   const signs = SIGNS.find(
     (sign) =>

@@ -26,6 +26,8 @@ export const AGENT_FAILURES = [
   ['内容未通过审核：{{reason}}', 'Refused for its content: {{reason}}'],
   ['超出模型的上下文：{{reason}}', 'Too long for the model: {{reason}}'],
   ['模型仍在加载：{{reason}}', 'The model is still loading: {{reason}}'],
+  ['余额不足：{{reason}}', 'No credit left: {{reason}}'],
+  ['没有这个模型：{{reason}}', 'No such model: {{reason}}'],
   ['已取消重试。', 'Retry cancelled'],
   ['执行已中断。', 'The run broke off'],
   ['消息没有得到回答。', 'The message was not answered'],

@@ -99,6 +99,14 @@ export const conversationMessages = {
     '模型仍在加载，就绪后会自动继续。',
     'The model is still loading. The answer follows as soon as it is ready.',
   ],
+  'conversation.failure.credit': [
+    '模型服务账户的余额或额度已用完。请充值，或换一个模型继续。',
+    'The account with the model’s service has no credit left. Top it up, or go on with another model.',
+  ],
+  'conversation.failure.gone': [
+    '模型服务中没有这个模型，可能已下线。请换一个模型继续。',
+    'The model’s service doesn’t have this model, or not any more. Go on with another model.',
+  ],
   'conversation.failure.network': [
     '连接供应商失败，请检查网络后再试。',
     'Could not reach the provider. Check the connection.',
