@@ -40,7 +40,7 @@ const OPENER = OPENERS[process.platform] ?? 'setsid -f xdg-open FILE';
 const BACKGROUND =
   process.platform === 'win32'
     ? 'Programs started in the background with "&" run on after the command, even if it is stopped, and after the conversation. Until they end, the workspace can\'t be moved or deleted, so end them when they are no longer needed.'
-    : 'Start long simulations, servers and other endless programs in the background with "&": the user sees that they run, and they end with the conversation.';
+    : 'Start long simulations, servers and other endless programs in the background with "&", with their output in a file: the user sees that they run, and they end when the conversation ends or is moved.';
 
 export function bashTool(cwd: string): ToolDefinition {
   return {
