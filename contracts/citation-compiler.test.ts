@@ -6,6 +6,7 @@ import {
   compileCitations,
   exportCitationBibliography,
   exportCitationMarkdown,
+  languageOfReport,
   replaceCitationMarkers,
 } from './citation-compiler.ts';
 
@@ -82,6 +83,14 @@ test("references are written in the reader's language and replace those in the o
 <!-- brelk:references:end -->`);
   expect(exportCitationMarkdown(text, envelope, 'en-US')).toContain('three [Citation unavailable].');
   expect(exportCitationBibliography(envelope, 'ris', 'en-US')).toContain('N1  - Whole source (Excerpt)');
+});
+
+test('a report has the language of its prose, whatever names, code and evidence stand in it', () => {
+  const marker = `[[cite:${'e_abcdef'.repeat(8)}]]`;
+  expect(languageOfReport(`# Peak hours\n\nTraffic in 人民路 rises at eight.${marker}`)).toBe('en-US');
+  expect(
+    languageOfReport(`晚高峰 LOS 为 D 级${marker}。\n\n\`\`\`mermaid\nflowchart LR\n  Start --> End\n\`\`\``),
+  ).toBe('zh-CN');
 });
 
 test("a reference names each place once, and the host's own results in the reader's language", () => {

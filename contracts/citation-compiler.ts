@@ -67,8 +67,19 @@ export function replaceCitationMarkers(text: string, replace: (ids: string[]) =>
 
 /** Returns each cited id once, in the order in which they are first cited. */
 export function citationIdsInText(text: string): string[] {
-  const prose = text.split(CODE).filter((_, index) => index % 2 === 0);
-  return [...new Set(prose.flatMap((part) => (part.match(CITATION_MARKER_RE) ?? []).flatMap(idsOf)))];
+  return [...new Set(proseIn(text).flatMap((part) => (part.match(CITATION_MARKER_RE) ?? []).flatMap(idsOf)))];
+}
+
+/** References are for the readers of a report, who may not share the language of the workbench. */
+export function languageOfReport(markdown: string): CitationLanguage {
+  const prose = proseIn(markdown).join(' ').replace(CITATION_MARKER_RE, '');
+  const characters = prose.match(/\p{Script=Han}/gu)?.length ?? 0;
+  const words = prose.match(/\p{Script=Latin}{2,}/gu)?.length ?? 0;
+  return characters > words ? 'zh-CN' : 'en-US';
+}
+
+function proseIn(markdown: string): string[] {
+  return markdown.split(CODE).filter((_, index) => index % 2 === 0);
 }
 
 function idsOf(marker: string): string[] {

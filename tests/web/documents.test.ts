@@ -128,7 +128,7 @@ test('a report shows its evidence, pictures, formulas and diagrams, can be print
   // The reader scrolls down, and the position is kept.
   await reader.getByRole('button', { name: 'Contents' }).click();
   const outline = reader.getByRole('navigation');
-  expect(await outline.getByRole('button').allTextContents()).toEqual(['路口报告', '延误 $d$', '结论', 'References']);
+  expect(await outline.getByRole('button').allTextContents()).toEqual(['路口报告', '延误 $d$', '结论', '参考文献']);
   // Parts that get their final height later would move it.
   await expect.poll(() => reader.locator('.report-part:not(.is-measured)').count()).toBe(0);
   await outline.getByRole('button', { name: '结论' }).click();
@@ -152,7 +152,7 @@ test('a report shows its evidence, pictures, formulas and diagrams, can be print
   for (const [, start] of fonts) expect(start).toBe('d09GMg');
   const pdf = await (await download).path();
   const printed = execFileSync(programFile('pdftotext') ?? 'pdftotext', [pdf, '-'], { encoding: 'utf8' });
-  for (const text of ['路口报告', '标定', 'References', 'Hourly flows']) expect(printed).toContain(text);
+  for (const text of ['路口报告', '标定', '参考文献', 'Hourly flows']) expect(printed).toContain(text);
 
   expect(foreign).toEqual([]);
   await reader.getByRole('button', { name: 'Load external picture: example.com' }).click();

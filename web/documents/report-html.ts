@@ -1,5 +1,5 @@
 import type { CitationEnvelope } from '../../contracts/citation.ts';
-import { compileCitations } from '../../contracts/citation-compiler.ts';
+import { compileCitations, languageOfReport } from '../../contracts/citation-compiler.ts';
 import type { DocumentView } from '../canvas/canvas-view.ts';
 import { i18n } from '../i18n/i18n.ts';
 import { markdownChunks, renderMarkdown } from '../markdown/markdown.ts';
@@ -42,7 +42,7 @@ export async function buildReportHtml(
   view: DocumentView,
   citations: CitationEnvelope | undefined,
 ): Promise<RenderedReport> {
-  const compiled = citations && compileCitations(text, citations, 'gbt7714-numeric', i18n.language);
+  const compiled = citations && compileCitations(text, citations, 'gbt7714-numeric', languageOfReport(text));
   const token = `REPORT${randomUuid().replaceAll('-', '')}TOKEN`;
   const placeholders: ReportPiece[] = [];
   const prose = replacePieces((compiled?.markdown ?? text).replaceAll('\r\n', '\n'), (piece) => {

@@ -1,5 +1,5 @@
 import { type RefObject, useState } from 'react';
-import { compileCitations, exportCitationMarkdown } from '../../contracts/citation-compiler.ts';
+import { compileCitations, exportCitationMarkdown, languageOfReport } from '../../contracts/citation-compiler.ts';
 import type { DocumentView } from '../canvas/canvas-view.ts';
 import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
@@ -28,7 +28,7 @@ export function useReportActions({
   loadSources: () => Promise<MarkdownContent>;
   setNotice: (notice: string) => void;
 }) {
-  const { t, language } = useTranslation();
+  const { t } = useTranslation();
   const { startForUse } = useConversationStarter();
   const [busy, setBusy] = useState<Action>();
 
@@ -44,7 +44,8 @@ export function useReportActions({
     const { text, citations } = await withSources(report.content);
     if (kind === 'markdown') {
       const name = `${view.title.replace(/\.md$/i, '')}.md`;
-      saveText(name, citations ? exportCitationMarkdown(text, citations, language) : text, 'text/markdown');
+      const numbered = citations ? exportCitationMarkdown(text, citations, languageOfReport(text)) : text;
+      saveText(name, numbered, 'text/markdown');
     } else if (article.current) {
       await exportReportPdf(article.current, view.title);
     }
