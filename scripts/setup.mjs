@@ -32,7 +32,8 @@ export function setup(needed, helpful) {
 
 export function assertWritable(name) {
   if (isWritable(join(ROOT, name))) return;
-  giveUp(`This account can't write to ${ROOT}. Make the folder and all in it its own, or start from another clone.`);
+  const remedy = `Use a clone of its own, or hand the folder over with: sudo chown -R "$USER" "${ROOT}"`;
+  giveUp(`This account can't write to ${ROOT}, which another one has made. ${remedy}`);
 }
 
 /**
