@@ -542,13 +542,14 @@ test('headings and lists of Word files have the numbers that Word gives them', a
     [part, 'A.1'],
     // This one refers to a style of lists.
     [item(5, 1), 'A.2'],
+    ['<w:p><w:pPr><w:pStyle w:val="Plain"/></w:pPr><w:r><w:t>Item</w:t></w:r></w:p>', ''],
   ];
   writeOfficeFile(
     'annex.docx',
     {
       'word/document.xml': `<w:document ${word}><w:body>${cases.map(([xml]) => xml).join('')}</w:body></w:document>`,
       'word/numbering.xml': `<w:numbering ${word}>${model(0, roads)}${model(1, annex)}${model(2, '<w:numStyleLink w:val="Annexes"/>')}${list(1, 0)}${list(2, 0)}${list(3, 0, restart)}${list(4, 1)}${list(5, 2)}</w:numbering>`,
-      'word/styles.xml': `<w:styles ${word}><w:style w:type="numbering" w:styleId="Annexes"><w:pPr><w:numPr><w:numId w:val="4"/></w:numPr></w:pPr></w:style><w:style w:type="paragraph" w:styleId="Part"><w:pPr><w:numPr><w:numId w:val="4"/></w:numPr></w:pPr></w:style></w:styles>`,
+      'word/styles.xml': `<w:styles ${word}><w:style w:type="numbering" w:styleId="Annexes"><w:pPr><w:numPr><w:numId w:val="4"/></w:numPr></w:pPr></w:style><w:style w:type="paragraph" w:styleId="Part"><w:pPr><w:numPr><w:numId w:val="4"/></w:numPr></w:pPr></w:style><w:style w:type="paragraph" w:styleId="Plain"><w:basedOn w:val="Part"/><w:pPr><w:numPr><w:numId w:val="0"/></w:numPr></w:pPr></w:style></w:styles>`,
     },
     ['numbering.xml', 'styles.xml'],
   );
@@ -556,7 +557,9 @@ test('headings and lists of Word files have the numbers that Word gives them', a
   const items = (await openFile(page, 'annex.docx')).frameLocator('iframe').locator('article > p');
   await items.first().waitFor();
   const numbers = await items.evaluateAll((all) => all.map((one) => getComputedStyle(one, '::before').content));
-  expect(numbers.map((number) => number.slice(1, -1).trim())).toEqual(cases.map(([, number]) => number));
+  expect(numbers.map((number) => (number === 'none' ? '' : number.slice(1, -1).trim()))).toEqual(
+    cases.map(([, number]) => number),
+  );
 });
 
 test('a citation of a Word file opens at its words or at its heading, not in the table of contents', async () => {

@@ -68,9 +68,11 @@ export class WordNumbers {
 
   private numberParagraph(piece: Piece, count: Count): void {
     const place = this.placeOf(piece);
-    const list = place && this.listOf(place.id);
+    if (!place) return;
+    const list = this.listOf(place.id);
+    // A style may take the number from a heading. The library would still draw that of the style on which it is based.
+    piece.numbering = list ? place : { id: 'none', level: 0 };
     if (!list) return;
-    piece.numbering = place;
     const numbers = count.next(place, list);
     const level = list.levels[place.level];
     if (!level || level.form === 'bullet') return;
