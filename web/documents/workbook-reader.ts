@@ -33,9 +33,11 @@ export class WorkbookReader {
       tagsOf(relations, 'Relationship').map((tag) => [attributeOf(tag, 'Id'), attributeOf(tag, 'Target') ?? '']),
     );
     const sheets = tagsOf(xml, 'sheet').map((tag) => {
-      const target = targets.get(/\s\w+:id=["']([^"']*)["']/.exec(tag)?.[1]) ?? '';
+      const id = /\s\w+:id=["']([^"']*)["']/.exec(tag)?.[1];
+      const target = targets.get(id) ?? '';
       return {
-        path: target.startsWith('/') ? target.slice(1) : `xl/${target}`,
+        // Old macros are listed as sheets, but nowhere else.
+        path: id === '' ? '' : target.startsWith('/') ? target.slice(1) : `xl/${target}`,
         name: attributeOf(tag, 'name') ?? '',
         isHidden: (attributeOf(tag, 'state') ?? 'visible') !== 'visible',
       };
@@ -60,7 +62,7 @@ export class WorkbookReader {
   async sheetAt(index: number): Promise<SheetReader> {
     const sheet = this.sheets[index];
     // Charts may refer to a sheet that no longer exists.
-    if (!sheet) return new SheetReader('', this.parts);
+    if (!sheet?.path) return new SheetReader('', this.parts);
     const reading = this.opened.get(index) ?? this.read(sheet.path);
     this.opened.set(index, reading);
     return reading;

@@ -40,9 +40,13 @@ async function archiveIn(content: string): Promise<OfficeArchive | undefined> {
 async function newerSheet(archive: OfficeArchive): Promise<FirstSheet> {
   // The widths of columns, which depend on letters, don't matter here.
   const book = await WorkbookReader.open(archive, () => 0);
-  const sheet = await book.sheetAt(0);
+  const index = Math.max(
+    0,
+    book.sheets.findIndex(({ isHidden }) => !isHidden),
+  );
+  const sheet = await book.sheetAt(index);
   return {
-    name: book.sheets[0]?.name ?? '',
+    name: book.sheets[index]?.name ?? '',
     rowCount: sheet.rowCount,
     rowAt(row) {
       const texts: string[] = [];
@@ -62,8 +66,9 @@ function olderSheet(content: string, encoding: FileContent['encoding']): FirstSh
   const hasLateDates = Workbook?.WBProps?.date1904 ?? false;
   const formats = new Map<string, ReturnType<typeof cellFormat>>();
   function textOf({ t: type, v: value, w: written = '', z: code }: CellObject): string {
-    // These files contain each cell's text as their program has written it.
-    if (bookType === 'ods' || bookType === 'fods') return written;
+    // These files contain each cell's text as their program has written it. Some leave out those of formulas.
+    const isOpenFormat = bookType === 'ods' || bookType === 'fods';
+    if (isOpenFormat && (type !== 'n' || written.trim())) return written;
     if (typeof value !== 'number' && typeof value !== 'string') return written;
     if (type === 'e') return written;
     // This is what the library calls the date as the system writes it.
