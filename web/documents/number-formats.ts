@@ -47,6 +47,8 @@ const OPTIONS: Partial<FormatOptions> = { dateSpanLarge: false };
 /** How many days later than usual some workbooks begin to count. */
 const LATE_DAYS = 1_462;
 const CHINESE = '[$-804]';
+/** Formats that mean the long date and the time of the computer, whatever else they say. */
+const SYSTEM_FORMATS: Readonly<Record<string, string>> = { F800: 'yyyy"年"m"月"d"日"', F400: 'h:mm:ss' };
 /** Stands before short weekdays, to find the word "week" in front of them. */
 const WEEKDAY = '\u0001';
 
@@ -103,7 +105,11 @@ function formatted(code: string, value: number | string): string {
 }
 
 /** Converts a format of the Chinese Excel, and others that the library takes for something else. */
-function understand(code: string): string {
+function understand(written: string): string {
+  const code = written.replace(
+    /^\[\$-(F[84]00)\][^;]*/i,
+    (piece, id: string) => SYSTEM_FORMATS[id.toUpperCase()] ?? piece,
+  );
   let isChinese = false;
   const general = code.replace(
     /"[^"]*"|\\.|[_*].|!(.)|G\/通用格式|\[[^\]]*\]|上午\/下午|a{3,}/gi,
