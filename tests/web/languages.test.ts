@@ -48,7 +48,7 @@ test.each(['en-US', 'zh-CN'] as const)('a day with the workbench in %s shows onl
   await talk.settled();
   const { citations } = toolDetails(talk).find((details) => details.citations) as { citations: CitationEnvelope };
   const id = citations.evidence[0]?.evidenceId;
-  writeFileSync(join(talk.directory, `${names.file}.md`), `# 420\n\n420[[cite:${id}]] 7[[cite:e_none]]\n`);
+  writeFileSync(join(talk.directory, `${names.file}.md`), `# ${names.source}\n\n420[[cite:${id}]] 7[[cite:e_none]]\n`);
 
   const page = await newPage({ locale: language, acceptDownloads: true });
   await page.addInitScript(() => localStorage.setItem('brelk-show-execution-details', 'true'));
