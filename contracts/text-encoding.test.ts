@@ -7,6 +7,7 @@ test.each([
   ['UTF-8 with a mark', [0xef, 0xbb, 0xbf, ...utf8('路口,流量')], '路口,流量'],
   ['GB18030, as Chinese offices save tables', [0xc2, 0xb7, 0xbf, 0xda, 0x2c, 0x31], '路口,1'],
   ['GB18030 with few Chinese words', [0x41, 0x2c, 0xb4, 0xce, 0xb8, 0xc9, 0xc2, 0xb7], 'A,次干路'],
+  ['the older encoding of European offices', [...Buffer.from('Straße;Länge;Größe', 'latin1')], 'Straße;Länge;Größe'],
   ['UTF-16', [0xff, 0xfe, 0xef, 0x8d, 0xe3, 0x53], '路口'],
   ['big-endian UTF-16', [0xfe, 0xff, 0x8d, 0xef, 0x53, 0xe3], '路口'],
   ['UTF-8 with a damaged place', [...utf8('路口'), 0xff, ...utf8('流量')], '路口\ufffd流量'],
