@@ -5,9 +5,9 @@ import { readFirstSheet } from './read-spreadsheet.ts';
 test.each<BookType>(['xlsx', 'biff8', 'ods'])('the first sheet of a workbook (%s)', async (bookType) => {
   const sheet = utils.aoa_to_sheet([[], [], [null, '编号', '日期'], [null, 130_203_001_234_567]]);
   utils.sheet_add_aoa(sheet, [[{ t: 'n', v: 46_235, z: 'yyyy"年"m"月"d"日"', w: '2026年8月1日' }]], { origin: 'C4' });
-  const content = write(utils.book_new(sheet, '路段'), { bookType, type: 'base64' });
+  const content = write(utils.book_new(sheet, '路段 >60 & 1'), { bookType, type: 'base64' });
   expect(await readFirstSheet({ content, encoding: 'base64', size: 0 })).toEqual({
-    name: '路段',
+    name: '路段 >60 & 1',
     rows: [
       ['编号', '日期'],
       ['130203001234567', '2026年8月1日'],

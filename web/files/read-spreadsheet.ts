@@ -2,6 +2,7 @@ import { type CellObject, read, SSF, type WorkSheet } from '@e965/xlsx';
 import { cellFormat, KNOWN_FORMATS } from '../documents/number-formats.ts';
 import { type OfficeArchive, openArchive } from '../documents/office-archive.ts';
 import { WorkbookReader } from '../documents/workbook-reader.ts';
+import { unescapeXml } from '../documents/xml-text.ts';
 import type { FileContent } from '../runtime/session-commands.ts';
 import { shownRowCount } from './table-part.ts';
 
@@ -63,11 +64,11 @@ function olderSheet(content: string, encoding: FileContent['encoding']): FirstSh
   const { SheetNames, Sheets, Workbook, bookType } = read(content, { type, dense: true, cellNF: true, raw: true });
   const name = SheetNames[0] ?? '';
   const rows = (Sheets[name] as WorkSheet | undefined)?.['!data'] ?? [];
+  const isOpenFormat = bookType === 'ods' || bookType === 'fods';
   const hasLateDates = Workbook?.WBProps?.date1904 ?? false;
   const formats = new Map<string, ReturnType<typeof cellFormat>>();
   function textOf({ t: type, v: value, w: written = '', z: code }: CellObject): string {
     // These files contain each cell's text as their program has written it. Some leave out those of formulas.
-    const isOpenFormat = bookType === 'ods' || bookType === 'fods';
     if (isOpenFormat && (type !== 'n' || written.trim())) return written;
     if (typeof value !== 'number' && typeof value !== 'string') return written;
     if (type === 'e') return written;
@@ -77,7 +78,12 @@ function olderSheet(content: string, encoding: FileContent['encoding']): FirstSh
     formats.set(known, format);
     return format.write(value);
   }
-  return { name, rowCount: rows.length, rowAt: (row) => Array.from(rows[row] ?? [], (cell) => cell && textOf(cell)) };
+  return {
+    // The library leaves the signs in these names as they are written in XML.
+    name: isOpenFormat ? unescapeXml(name) : name,
+    rowCount: rows.length,
+    rowAt: (row) => Array.from(rows[row] ?? [], (cell) => cell && textOf(cell)),
+  };
 }
 
 /** Returns the part of a sheet with content, from its first row and column on, and one row more than is shown. */
