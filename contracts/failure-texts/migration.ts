@@ -61,7 +61,6 @@ export const MIGRATION_FAILURES = [
     '原方案已保留；此历史没有经核实的 v3 方案，无法启动。',
     'Original plan is preserved; this history has no verified v3 plan and cannot activate.',
   ],
-  ['无法核实引用登记。', 'Citation registry cannot be validated.'],
   [
     '磁盘空间不足，无法迁移。请在所列磁盘上腾出空间后明确重试。',
     'Insufficient migration space. Free space on the listed volumes and explicitly retry.',
@@ -139,6 +138,10 @@ export const MIGRATION_FAILURES = [
   [
     '会话的历史被另一份历史取代。请从备份中恢复，或隔离此源。',
     'The history of a conversation was replaced by another one. Restore it from a backup, or isolate this source.',
+  ],
+  [
+    '此文件夹的 {{file}} 已损坏。请从备份中恢复它；或将它改名，会话便会在没有其内容的情况下打开。然后重试。',
+    '{{file}} of this folder is damaged. Restore it from a backup. Or rename it, and the conversations open without what it contains. Then retry.',
   ],
   [
     '此历史的首行已损坏。请从备份中恢复该文件，或将其隔离。文件会保持原样。',

@@ -1,6 +1,6 @@
 import { existsSync, lstatSync, readdirSync, type Stats, statSync } from 'node:fs';
 import { hashFile } from '../../node/asset-integrity.ts';
-import { conflict } from '../../node/failure.ts';
+import { conflict, type Failure } from '../../node/failure.ts';
 import type { JsonForm } from '../../node/json-storage.ts';
 import { sha256 } from '../../node/sha256.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
@@ -32,6 +32,15 @@ const GEO_RECORDS = [
   { folder: 'contexts', directory: /^geoctx_[A-Za-z0-9_-]{12,64}$/, files: ['context.json', 'provenance.json'] },
   { folder: 'requests', directory: /^georeq_[A-Za-z0-9_-]{12,64}$/, files: ['request.json', 'response.json'] },
 ];
+
+/** For a file without which a conversation would lack something that people have added to it. */
+export function damagedMetadata(relative: string, cause?: unknown): Failure {
+  return conflict(
+    'metadata_corrupt',
+    `${relative} of this folder is damaged. Restore it from a backup. Or rename it, and the conversations open without what it contains. Then retry.`,
+    { cause },
+  );
+}
 
 export interface FileVersion {
   bytes: number;

@@ -32,6 +32,7 @@ import {
   CITATION_REGISTRY,
   compareCodeUnits,
   compareSourcePaths,
+  damagedMetadata,
   type FileVersion,
   GEO_MESSAGE_REFS,
   geoRecordPaths,
@@ -286,10 +287,18 @@ class Planning {
   private async readCitations(workspaceId: string): Promise<{ registryId: string; converted?: CitationRegistry }> {
     const stored = this.readMetadata(CITATION_REGISTRY);
     if (stored === undefined) return { registryId: workspaceId };
-    const conversion = await this.input.convertCitations(this.item.path);
+    const conversion = await this.convertCitations();
     const { value: registry } = parseCitationRegistryStructured(conversion?.registry ?? stored);
-    if (!registry) throw conflict('metadata_corrupt', 'Citation registry cannot be validated.');
+    if (!registry) throw damagedMetadata(CITATION_REGISTRY);
     return { registryId: registry.sessionId, ...(conversion && { converted: registry }) };
+  }
+
+  private async convertCitations() {
+    try {
+      return await this.input.convertCitations(this.item.path);
+    } catch (error) {
+      throw failureCode(error) === undefined ? damagedMetadata(CITATION_REGISTRY, error) : error;
+    }
   }
 
   /** For records without which a conversation is still complete. A damaged file stays where it is. */
@@ -317,7 +326,7 @@ class Planning {
     try {
       value = JSON.parse(bytes.toString('utf8'));
     } catch {
-      throw conflict('metadata_corrupt', `Legacy metadata JSON is invalid: ${relative}`);
+      throw damagedMetadata(relative);
     }
     this.metadata.set(relative, value);
     return value;

@@ -23,10 +23,16 @@ import {
   text,
 } from '../../contracts/parser-kit.ts';
 import type { MigrationItem } from '../../contracts/workspace-migration.ts';
-import { conflict } from '../../node/failure.ts';
 import { workspaceCreationDigest } from '../util/workspace-metadata.ts';
 import type { MessageEvidence } from './message-evidence.ts';
-import { ATTACHMENT_INDEX, CANVAS_CONTEXTS, GEO_FOLDER, GEO_MESSAGE_REFS, TIMING_RECORDS } from './migration-files.ts';
+import {
+  ATTACHMENT_INDEX,
+  CANVAS_CONTEXTS,
+  damagedMetadata,
+  GEO_FOLDER,
+  GEO_MESSAGE_REFS,
+  TIMING_RECORDS,
+} from './migration-files.ts';
 
 /**
  * Divides the private records that earlier versions kept for a whole folder among its conversations. A conversation
@@ -146,7 +152,7 @@ class Split {
     const index = this.input.metadata.get(file);
     if (index === undefined) return null;
     const { version, attachments, messageRefs = [] } = asRecord(index) ?? {};
-    if (version !== 1 || !Array.isArray(attachments)) throw invalid(file);
+    if (version !== 1 || !Array.isArray(attachments)) throw damagedMetadata(file);
     const uploads = new Map(valid(attachments, attachment).map(({ record }) => [record.id, record]));
     for (const { position, record } of valid(messageRefs, attachmentRef)) {
       const { text, timestamp, attachmentIds } = record;
@@ -340,8 +346,4 @@ function isTimed(
 ): boolean {
   if (!history.covers(startedAt, endedAt)) return false;
   return kind === 'thinking' ? history.hasThought(key) : history.hasRun(sourceId, startedAt, endedAt);
-}
-
-function invalid(file: string) {
-  return conflict('metadata_corrupt', `Legacy private metadata is invalid: ${file}`);
 }
