@@ -50,6 +50,8 @@ async function findRoad(page: Page): Promise<boolean> {
     const { x = 0, y = 0, width = 0, height = 0 } = (await canvas.boundingBox()) ?? {};
     await page.mouse.move(x + width / 2, y + height / 2 + (tries++ % 2));
     return canvas.evaluate((element) => element.style.cursor === 'pointer');
+  }).catch(async ({ message }: Error) => {
+    throw new Error(`${message}. The map says: ${await page.locator('.map-frame').innerText()}`);
   });
 }
 
