@@ -214,3 +214,27 @@ test.each([
     expect(after.summary === before.summary).toBe(operation === 'patch');
   },
 );
+
+test('a map that opens while its user looks elsewhere is there when they return', async () => {
+  const page = await newPage();
+  await page.clock.install();
+  // Browsers draw nothing in a page that is hidden.
+  await page.addInitScript(() => {
+    const draw = window.requestAnimationFrame.bind(window);
+    const due: FrameRequestCallback[] = [];
+    let isHidden = true;
+    Object.defineProperty(document, 'hidden', { get: () => isHidden });
+    window.requestAnimationFrame = (callback) => (isHidden ? due.push(callback) : draw(callback));
+    const come = () => {
+      isHidden = false;
+      due.forEach(draw);
+      document.dispatchEvent(new Event('visibilitychange'));
+    };
+    Object.assign(window, { come });
+  });
+  await page.goto(trialAddress('piece=map&language=en-US&layers=line'));
+  await page.locator('.map-canvas canvas').waitFor({ state: 'attached' });
+  await page.clock.fastForward(60_000);
+  await page.evaluate('come()');
+  await page.getByRole('button', { name: 'Save screenshot' }).and(page.locator(':enabled')).waitFor();
+});

@@ -250,16 +250,7 @@ export class GeoMapRuntime {
       if (source !== undefined) this.dataFailed(source, error.message);
       else if (!isLoaded) this.onError(error.message || 'The map could not be drawn');
     });
-    const isInTime = await new Promise<boolean>((resolve) => {
-      const timer = setTimeout(() => resolve(false), LOAD_LIMIT_MS);
-      const settle = () => {
-        clearTimeout(timer);
-        resolve(true);
-      };
-      map.once('style.load', settle);
-      map.once('remove', settle);
-    });
-    if (!isInTime) {
+    if (!(await isStyled(map))) {
       this.teardownMap();
       throw new Error('Map initialization timed out');
     }
@@ -486,4 +477,22 @@ function controlTexts(): Record<string, string> {
     'Map.Title': i18n.t('geo.map'),
     'Popup.Close': i18n.t('common.close'),
   };
+}
+
+/** Returns whether the map was ready, or removed, in time. A page that nobody sees draws nothing, so that doesn't count. */
+async function isStyled(map: LibraryMap): Promise<boolean> {
+  const end = new AbortController();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const isInTime = await new Promise<boolean>((resolve) => {
+    const count = () => {
+      clearTimeout(timer);
+      if (!document.hidden) timer = setTimeout(() => resolve(false), LOAD_LIMIT_MS);
+    };
+    count();
+    document.addEventListener('visibilitychange', count, { signal: end.signal });
+    for (const event of ['style.load', 'remove'] as const) map.once(event, () => resolve(true));
+  });
+  clearTimeout(timer);
+  end.abort();
+  return isInTime;
 }
