@@ -40,7 +40,7 @@ export type Draft = { readonly summary: string } & (
 
 export type InteractionEvent =
   | { readonly type: 'draft_changed'; readonly draft: Draft | null }
-  | { readonly type: 'unselectable_layer'; readonly layer: string }
+  | { readonly type: 'unselectable_layer'; readonly layerId: string }
   | { readonly type: 'limit_reached'; readonly limit: number };
 
 interface BoundLayer {
@@ -346,8 +346,7 @@ export class DraftInteractions {
     const picked = this.draft?.mode === 'feature' ? this.draft.selection : undefined;
     const former = picked?.layerId === layer.id ? picked.featureIds : [];
     const limit = Math.min(GEO_CONTEXT_MAX_FEATURES, this.options.maxFeatures ?? GEO_CONTEXT_MAX_FEATURES);
-    if (!this.canPick(hit) || id === undefined)
-      this.emit({ type: 'unselectable_layer', layer: layer.title ?? layer.id });
+    if (!this.canPick(hit) || id === undefined) this.emit({ type: 'unselectable_layer', layerId: layer.id });
     else if (former.includes(id)) this.pick(layer, without(former, id));
     else if (former.length >= limit) this.emit({ type: 'limit_reached', limit });
     else this.pick(layer, [...former, id]);

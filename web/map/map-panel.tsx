@@ -93,7 +93,7 @@ function LiveMapPanel({ envelope, scene, session, active, onContextChange }: Map
     }
     if (event.type === 'draft_stale') setError(t('geo.draftStale'));
     if (event.type === 'limit_reached') setError(t('geo.limitReached', { count: event.limit }));
-    if (event.type === 'unselectable_layer') setError(t('geo.unselectableLayer', { layer: event.layer }));
+    if (event.type === 'unselectable_layer') setError(t('geo.unselectableLayer', { layer: event.layerId }));
   });
   useEffect(() => runtime?.subscribe((event) => hear(event)), [runtime]);
 

@@ -52,7 +52,10 @@ export const geoMessages = {
     'You can select at most {{count}} features.',
     'You can select at most {{count}} feature.',
   ],
-  'geo.unselectableLayer': ['现在不能点选“{{layer}}”中的要素。', "Features of “{{layer}}” can't be selected now."],
+  'geo.unselectableLayer': [
+    '图层 {{layer}} 不是具有稳定标识的资源型图层，不能点选。',
+    'Layer {{layer}} is not a resource layer with stable IDs and cannot be selected.',
+  ],
   'geo.contextLimit': ['一条消息最多附加 8 个地图上下文。', 'A message can attach at most 8 map contexts.'],
   'geo.requestEnded': [
     '地图输入请求已结束：{{status}}（{{reason}}）。',
