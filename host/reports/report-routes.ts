@@ -42,10 +42,9 @@ export function registerReportRoutes(router: ServerRouter<ReportRouteServices>):
       if (Buffer.byteLength(html) > REPORT_PDF_MAX_HTML_BYTES) {
         throw new Failure('Rendered report is too large', { status: 413 });
       }
-      const name = title.replace(/\.mdx?$/i, '') || 'report';
-      const pdf = await services.renderReportPdf(name, html);
+      const pdf = await services.renderReportPdf(title, html);
       if (pdf.length > MAXIMUM_PDF_BYTES) throw new Failure('Rendered PDF exceeds 32 MB', { status: 413 });
-      return { pdf, filename: `${name}.pdf` };
+      return { pdf, filename: `${title.replace(/\.mdx?$/i, '') || 'report'}.pdf` };
     } finally {
       renders -= 1;
     }

@@ -42,12 +42,12 @@ export function useReportActions({
     const report = await update();
     if (report.state !== 'ready' || report.content.format !== 'markdown') return;
     const { text, citations } = await withSources(report.content);
+    const name = view.title.replace(/\.mdx?$/i, '') || 'report';
     if (kind === 'markdown') {
-      const name = `${view.title.replace(/\.md$/i, '')}.md`;
       const numbered = citations ? exportCitationMarkdown(text, citations, languageOfReport(text)) : text;
-      saveText(name, numbered, 'text/markdown');
+      saveText(`${name}.md`, numbered, 'text/markdown');
     } else if (article.current) {
-      await exportReportPdf(article.current, view.title);
+      await exportReportPdf(article.current, name);
     }
     const unknown = citations ? compileCitations(text, citations).unavailableIds.length : 0;
     if (unknown > 0) setNotice(t('document.unknownCitations', { count: unknown }));
