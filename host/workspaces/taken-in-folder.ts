@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
 import type { ConversationRecord, WorkspaceEntry } from '../../contracts/workspace.ts';
 import { logHostError } from '../../node/diagnostic-log.ts';
-import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { readJsonObject, replaceFileAtomic } from '../../node/json-storage.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { editCurrent } from './current-edits.ts';
 import { hideFromGit, markDirectory } from './reserved-directory.ts';
@@ -57,8 +57,10 @@ async function bringCopied(store: WorkspaceStore, { workspaceId, path }: Workspa
     );
     // The others may only be missing until their histories are restored.
     const missing = records.conversations.filter((record) => record.state !== 'deleted' && !found.includes(record));
-    if (missing.length > 0) writeJsonAtomic(file, { ...records, conversations: missing });
+    if (missing.length > 0) replaceFileAtomic(file, JSON.stringify({ ...records, conversations: missing }));
     else await rm(file, { force: true });
+    // It would still name the others after their deletion.
+    await rm(`${file}.bak`, { force: true });
   }
 }
 
