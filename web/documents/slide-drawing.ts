@@ -48,6 +48,8 @@ function mendText(drawing: ParentNode): void {
     const note = document.createElementNS('http://www.w3.org/2000/svg', 'title');
     note.textContent = i18n.t('office.notDrawn');
     place.parentElement?.prepend(note);
+    // Most such pictures are transparent, and text below them can still be read.
+    place.parentElement?.querySelector('rect')?.setAttribute('fill-opacity', '0.5');
   }
   for (const mark of drawing.querySelectorAll('tspan')) {
     if (mark.textContent === INVISIBLE && mark.nextElementSibling?.hasAttribute('dy') === false) {
