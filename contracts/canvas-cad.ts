@@ -1,4 +1,4 @@
-import { HANDLE, LAYER_NAME } from './cad-validation.ts';
+import { HANDLE, LAYER_NAME } from './cad/cad-validation.ts';
 import {
   boolean,
   digest,

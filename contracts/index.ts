@@ -23,7 +23,7 @@ export * from './video-resources.ts';
 export * from './spatial.ts';
 export * from './canvas.ts';
 export * from './canvas-cad.ts';
-export * from './cad.ts';
+export * from './cad/cad.ts';
 export * from './canvas-document.ts';
 export * from './canvas-media.ts';
 export * from './model.ts';

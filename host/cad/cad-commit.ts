@@ -12,7 +12,7 @@ import {
   parseCadDrawingManifestStructured,
   parseCadDrawRequestStructured,
   parseCadDrawResultStructured,
-} from '../../contracts/cad.ts';
+} from '../../contracts/cad/cad.ts';
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
 import { asRecord } from '../../contracts/common.ts';
 import { diagnosticsMessage } from '../../contracts/diagnostic.ts';

@@ -8,7 +8,7 @@ import {
   type CadInspectSummary,
   type CadRevision,
   parseCadDrawingManifestStructured,
-} from '../../contracts/cad.ts';
+} from '../../contracts/cad/cad.ts';
 import { accepted, diagnosticsMessage } from '../../contracts/diagnostic.ts';
 import { CAD_DRAWING_PROTOCOL, CAD_DRAWING_VERSION } from '../../contracts/version.ts';
 import { writeJsonAtomic } from '../../node/json-storage.ts';

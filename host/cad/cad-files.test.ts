@@ -1,7 +1,7 @@
 import { mkdirSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
-import { CAD_MAX_INPUT_BYTES } from '../../contracts/cad.ts';
+import { CAD_MAX_INPUT_BYTES } from '../../contracts/cad/cad.ts';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { safePath } from './cad-files.ts';
 

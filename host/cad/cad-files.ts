@@ -1,6 +1,6 @@
 import { lstatSync, realpathSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
-import { CAD_MAX_INPUT_BYTES } from '../../contracts/cad.ts';
+import { CAD_MAX_INPUT_BYTES } from '../../contracts/cad/cad.ts';
 import { Failure } from '../../node/failure.ts';
 import { isWithin } from '../../node/path.ts';
 

@@ -1,4 +1,4 @@
-import type { CadDrawResult } from '../../contracts/cad.ts';
+import type { CadDrawResult } from '../../contracts/cad/cad.ts';
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { logHostError } from '../../node/diagnostic-log.ts';

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { CadDrawingManifest, CadInspectSummary, CadRevision } from '../../contracts/cad.ts';
+import type { CadDrawingManifest, CadInspectSummary, CadRevision } from '../../contracts/cad/cad.ts';
 import type { PresentedResource } from '../../contracts/canvas.ts';
 import { present } from '../../contracts/parser-kit.ts';
 import type { CadCommit } from './cad-commit.ts';

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { CadDrawingManifest, CadUnits } from '../../contracts/cad.ts';
+import type { CadDrawingManifest, CadUnits } from '../../contracts/cad/cad.ts';
 import { type CanvasOperation, type CanvasPresentation, parseCanvasPresentation } from '../../contracts/canvas.ts';
 import { CAD_CANVAS_ADAPTER_ID, CAD_CANVAS_KIND, type CadCanvasPayload } from '../../contracts/canvas-cad.ts';
 import { CANVAS_PRESENTATION_PROTOCOL, CANVAS_PRESENTATION_VERSION } from '../../contracts/version.ts';

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { basename, extname } from 'node:path';
-import { type CadDrawRequest, parseCadDrawRequestStructured } from '../../contracts/cad.ts';
+import { type CadDrawRequest, parseCadDrawRequestStructured } from '../../contracts/cad/cad.ts';
 import type { CanvasContext } from '../../contracts/canvas.ts';
 import { CAD_CANVAS_ADAPTER_ID, missingHandles, parseCadCanvasSelection } from '../../contracts/canvas-cad.ts';
 import type { JsonRecord } from '../../contracts/common.ts';

@@ -1,6 +1,6 @@
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
-import { type CadDrawingManifest, parseCadDrawingManifestStructured } from '../../contracts/cad.ts';
+import { type CadDrawingManifest, parseCadDrawingManifestStructured } from '../../contracts/cad/cad.ts';
 import { hashFile } from '../../node/asset-integrity.ts';
 import { type ResultKind, STAYS } from '../sessions/result-copies.ts';
 import { sourceFileId } from './cad-requests.ts';

@@ -13,7 +13,7 @@ import {
   parseCadInspectResultStructured,
   parseCadVerifyRequestStructured,
   parseCadVerifyResultStructured,
-} from '../../contracts/cad.ts';
+} from '../../contracts/cad/cad.ts';
 import type { CanvasPresentation, PresentedResource } from '../../contracts/canvas.ts';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { accepted, type ContractDiagnostic, diagnosticsMessage } from '../../contracts/diagnostic.ts';

@@ -2,7 +2,7 @@ import {
   parseCadDrawResultStructured,
   parseCadInspectResultStructured,
   parseCadVerifyResultStructured,
-} from '../../contracts/cad.ts';
+} from '../../contracts/cad/cad.ts';
 import { parseCanvasContext, parseCanvasPresentation } from '../../contracts/canvas.ts';
 import { parseCitationEnvelope } from '../../contracts/citation.ts';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';

@@ -8,8 +8,8 @@ import {
   parseCadDrawResultStructured,
   parseCadInspectResultStructured,
   parseCadVerifyResultStructured,
-} from '../../contracts/cad.ts';
-import type { CadOperation } from '../../contracts/cad-operations.ts';
+} from '../../contracts/cad/cad.ts';
+import type { CadOperation } from '../../contracts/cad/cad-operations.ts';
 import type { ParseResult } from '../../contracts/diagnostic.ts';
 import { hasPythonLibraries, pythonFile } from '../support/python.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';

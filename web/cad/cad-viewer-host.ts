@@ -1,5 +1,5 @@
-import { CAD_MAX_INPUT_BYTES } from '../../contracts/cad-types.ts';
-import { HANDLE, LAYER_NAME } from '../../contracts/cad-validation.ts';
+import { CAD_MAX_INPUT_BYTES } from '../../contracts/cad/cad-types.ts';
+import { HANDLE, LAYER_NAME } from '../../contracts/cad/cad-validation.ts';
 import type { CanvasPresentation } from '../../contracts/canvas.ts';
 import {
   CAD_CANVAS_MAX_HANDLES,

@@ -2,7 +2,7 @@ import { type CitationResourceErrorCode, isCitationResourceErrorCode } from '../
 import { failureCode, failureText } from '../i18n/failure-text.ts';
 import type { Translation } from '../i18n/i18n.ts';
 import { citationErrorCode } from '../runtime/addresses.ts';
-import type { ReadingFailure } from './document-resource.ts';
+import type { ReadingFailure } from './office/document-resource.ts';
 
 const LIMIT_MB = 32;
 const MAXIMUM_BYTES = LIMIT_MB * 1024 * 1024;

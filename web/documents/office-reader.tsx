@@ -7,9 +7,9 @@ import { browserKernel } from '../runtime/page.ts';
 import { Button, IconButton } from '../shared/button.tsx';
 import { OpenCurrentVersionButton } from '../shared/open-current-version-button.tsx';
 import { useConversationWait } from '../shared/use-conversation-wait.ts';
-import { downloadOriginal } from './document-resource.ts';
-import type { OfficePosition, OfficeViewerHandle } from './office-viewer.ts';
-import { ReaderFileButtons, ReaderFrame, type ReaderProps, SourceLabel } from './reader-parts.tsx';
+import { downloadOriginal } from './office/document-resource.ts';
+import type { OfficePosition, OfficeViewerHandle } from './office/office-viewer.ts';
+import { ReaderFileButtons, ReaderFrame, type ReaderProps, SourceLabel } from './office/reader-parts.tsx';
 import { useOfficeViewer } from './use-office-viewer.ts';
 
 /** Shorter parts of a quotation could be anywhere. */

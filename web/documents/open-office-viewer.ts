@@ -1,5 +1,5 @@
-import { openArchive } from './office-archive.ts';
-import type { OfficeCallbacks, OfficeFormat, OfficeViewerHandle } from './office-viewer.ts';
+import { openArchive } from './office/office-archive.ts';
+import type { OfficeCallbacks, OfficeFormat, OfficeViewerHandle } from './office/office-viewer.ts';
 
 /** Opens a document in the container. The code for each format loads when it is first needed. */
 export async function openOfficeViewer(
@@ -9,7 +9,8 @@ export async function openOfficeViewer(
   callbacks: OfficeCallbacks,
 ): Promise<OfficeViewerHandle> {
   const archive = await openArchive(bytes);
-  if (format === 'docx') return (await import('./docx-viewer.ts')).openDocx(container, bytes, archive, callbacks);
-  if (format === 'pptx') return (await import('./pptx-viewer.ts')).openPptx(container, bytes, archive, callbacks);
-  return (await import('./xlsx-viewer.ts')).openXlsx(container, bytes, archive, callbacks);
+  if (format === 'docx') return (await import('./word/docx-viewer.ts')).openDocx(container, bytes, archive, callbacks);
+  if (format === 'pptx')
+    return (await import('./slides/pptx-viewer.ts')).openPptx(container, bytes, archive, callbacks);
+  return (await import('./sheets/xlsx-viewer.ts')).openXlsx(container, bytes, archive, callbacks);
 }

@@ -8,9 +8,8 @@ import { OpenCurrentVersionButton } from '../shared/open-current-version-button.
 import { useCitationOpener } from '../shared/openers.ts';
 import { useConversationWait } from '../shared/use-conversation-wait.ts';
 import { useFileMoments } from '../shared/use-file-version.ts';
-import { CsvTable, rowPlace } from './csv-table.tsx';
-import { documentResourceUrl } from './document-resource.ts';
-import { ReaderFileButtons, ReaderFrame, type ReaderProps, SourceLabel } from './reader-parts.tsx';
+import { documentResourceUrl } from './office/document-resource.ts';
+import { ReaderFileButtons, ReaderFrame, type ReaderProps, SourceLabel } from './office/reader-parts.tsx';
 import {
   holdWhileGrowing,
   measureReport,
@@ -18,11 +17,12 @@ import {
   ReportOutline,
   readingPlace,
   scrollToHeading,
-} from './report-article.tsx';
-import { lacksSources, useReport } from './use-report.ts';
-import { useReportActions } from './use-report-actions.ts';
+} from './reports/report-article.tsx';
+import { lacksSources, useReport } from './reports/use-report.ts';
+import { useReportActions } from './reports/use-report-actions.ts';
+import { CsvTable, rowPlace } from './sheets/csv-table.tsx';
 
-const PdfReader = lazyView(() => import('./pdf-reader.tsx'), <Reading />);
+const PdfReader = lazyView(() => import('./pdf/pdf-reader.tsx'), <Reading />);
 
 /**
  * Shows reports, tables and PDF files. A requested place is shown once. After that, the reader returns to where the

@@ -3,9 +3,9 @@ import type { DocumentView } from '../canvas/canvas-view.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { isOfficeFormat } from '../shared/documents.ts';
 import { useFileVersion } from '../shared/use-file-version.ts';
-import { documentResourceUrl, type ReadingFailure } from './document-resource.ts';
+import { documentResourceUrl, type ReadingFailure } from './office/document-resource.ts';
+import type { OfficePosition, OfficeViewerHandle } from './office/office-viewer.ts';
 import { fetchOfficeBytes, officeFailure } from './office-file.ts';
-import type { OfficePosition, OfficeViewerHandle } from './office-viewer.ts';
 import { openOfficeViewer } from './open-office-viewer.ts';
 
 interface Opened {

@@ -35,7 +35,7 @@ export interface ExternalSource {
   readonly mimeType?: string;
 }
 
-const PdfReader = lazyView(() => import('../documents/pdf-reader.tsx'));
+const PdfReader = lazyView(() => import('../documents/pdf/pdf-reader.tsx'));
 
 const CORNERS = ['nw', 'ne', 'se', 'sw'] as const;
 const LOWEST_LEVEL = 80;

@@ -1,8 +1,8 @@
 import { type CellObject, read, SSF, type WorkSheet } from '@e965/xlsx';
-import { cellFormat, KNOWN_FORMATS } from '../documents/number-formats.ts';
-import { type OfficeArchive, openArchive } from '../documents/office-archive.ts';
-import { WorkbookReader } from '../documents/workbook-reader.ts';
-import { unescapeXml } from '../documents/xml-text.ts';
+import { cellFormat, KNOWN_FORMATS } from '../documents/office/number-formats.ts';
+import { type OfficeArchive, openArchive } from '../documents/office/office-archive.ts';
+import { unescapeXml } from '../documents/office/xml-text.ts';
+import { WorkbookReader } from '../documents/sheets/workbook-reader.ts';
 import type { FileContent } from '../runtime/session-commands.ts';
 import { shownRowCount } from './table-part.ts';
 

@@ -1,0 +1,315 @@
+import { cellFormat } from '../office/number-formats.ts';
+import { readLabels } from './chart-labels.ts';
+
+/** A chart from an Office file, with everything that is drawn of it. */
+export interface Chart {
+  readonly title: string;
+  readonly legend: 'l' | 'r' | 't' | 'b' | undefined;
+  readonly plots: readonly Plot[];
+  readonly categoryTitle: string;
+  /** The size of its letters relative to the usual one. */
+  readonly scale: number;
+  /** Whether it hides what lies below it. */
+  readonly isOpaque?: boolean;
+}
+
+type Formatter = (value: number) => string;
+/** Returns how numbers are written in a format. */
+type Formatters = (code: string | undefined) => Formatter;
+
+const CHART = 'http://schemas.openxmlformats.org/drawingml/2006/chart';
+/** In hundredths of a point, as in Office files. */
+const USUAL_LETTERS = 900;
+
+export interface Plot {
+  readonly kind: 'bar' | 'line' | 'area' | 'scatter' | 'pie';
+  readonly series: readonly ChartSeries[];
+  readonly axis: ValueAxis;
+  /** The lower axis of scattered points. */
+  readonly placeAxis?: ValueAxis | undefined;
+  /** Whether bars run from left to right. */
+  readonly isHorizontal: boolean;
+  readonly stacking: 'none' | 'stacked' | 'percent';
+  /** The size of a ring's hole, as a share of its radius. */
+  readonly hole: number;
+}
+
+export interface ValueAxis {
+  readonly isRight: boolean;
+  readonly title: string;
+  readonly minimum: number | undefined;
+  readonly maximum: number | undefined;
+  /** How far its numbers are apart, if the file says so. */
+  readonly step?: number | undefined;
+  readonly hasGrid: boolean;
+  readonly isHidden: boolean;
+  format(value: number): string;
+}
+
+export interface ChartSeries {
+  readonly name: string;
+  readonly color: string;
+  /** The colours of the points that have their own. */
+  readonly pointColors: ReadonlyMap<number, string>;
+  readonly categories: readonly string[];
+  readonly values: readonly (number | undefined)[];
+  /** The horizontal positions of scattered points. */
+  readonly places: readonly (number | undefined)[];
+  readonly hasLine: boolean;
+  readonly hasMarks: boolean;
+  /** What stands beside each point. */
+  readonly labels: readonly string[];
+  format(value: number): string;
+}
+
+const KINDS: Readonly<Record<string, Plot['kind']>> = {
+  barChart: 'bar',
+  bar3DChart: 'bar',
+  lineChart: 'line',
+  line3DChart: 'line',
+  areaChart: 'area',
+  area3DChart: 'area',
+  scatterChart: 'scatter',
+  pieChart: 'pie',
+  pie3DChart: 'pie',
+  doughnutChart: 'pie',
+};
+
+/** Returns nothing for kinds that aren't drawn here: radar, bubble, stock and surface charts. */
+export function readChart(xml: Document, accents: readonly string[]): Chart | undefined {
+  const chart = descend(xml.documentElement, 'chart');
+  const area = descend(chart, 'plotArea');
+  const groups = [...(area?.children ?? [])].filter(({ localName }) => localName.endsWith('Chart'));
+  if (!area || groups.length === 0 || groups.some(({ localName }) => !KINDS[localName])) return undefined;
+
+  const scattered = groups.find(({ localName }) => localName === 'scatterChart');
+  const lowerAxis = scattered && axesOf(scattered, /^valAx$/)[0];
+  const categoryAxis = descend(area, 'catAx') ?? descend(area, 'dateAx') ?? lowerAxis;
+  const isReversed = settingOf(descend(categoryAxis, 'scaling'), 'orientation') === 'maxMin';
+  const lateDates = descend(xml.documentElement, 'date1904');
+  const hasLateDates = lateDates !== undefined && !/^(?:0|false)$/.test(lateDates.getAttribute('val') ?? '');
+  const formatter: Formatters = (code = '') => cellFormat(code, hasLateDates).write;
+  const usual = seriesColors(xml, accents);
+  let first = 0;
+  const plots = groups.map((group): Plot => {
+    const kind = KINDS[group.localName] ?? 'bar';
+    const series = childrenOf(group, 'ser').map((element, index) => {
+      const read = readSeries(element, group, kind, usual(first + index), accents, formatter);
+      return isReversed ? reversed(read) : read;
+    });
+    first += series.length;
+    const grouping = settingOf(group, 'grouping');
+    // Scatter charts have two value axes, the lower one first. Not all programs write on which side they are.
+    const [axis, placeAxis] = axesOf(group, /^valAx$/).toReversed();
+    const places = group.getElementsByTagNameNS('*', 'xVal')[0];
+    return {
+      kind,
+      series,
+      axis: readAxis(axis, series[0]?.format ?? formatter(undefined), formatter),
+      placeAxis: placeAxis && readAxis(placeAxis, formatter(formatCodeIn(places)), formatter),
+      isHorizontal: settingOf(group, 'barDir') === 'bar',
+      stacking: grouping === 'stacked' ? 'stacked' : grouping === 'percentStacked' ? 'percent' : 'none',
+      hole: group.localName === 'doughnutChart' ? Number(settingOf(group, 'holeSize') ?? 50) / 100 : 0,
+    };
+  });
+  const [only, ...others] = plots.flatMap(({ series }) => series);
+  const hasNoTitle = settingOf(chart, 'autoTitleDeleted') === '1';
+  const position = settingOf(descend(chart, 'legend'), 'legendPos') ?? 'r';
+  return {
+    // A chart without a title takes the name of its only series.
+    title: textIn(descend(chart, 'title')) || (only && others.length === 0 && !hasNoTitle ? only.name : ''),
+    legend: descend(chart, 'legend') && (/^[lrtb]$/.test(position) ? (position as 'r') : 'r'),
+    plots,
+    categoryTitle: textIn(descend(categoryAxis, 'title')),
+    isOpaque: descend(descend(xml.documentElement, 'spPr'), 'solidFill') !== undefined,
+    scale: Math.min(
+      3,
+      Math.max(0.8, (lettersIn(categoryAxis) ?? lettersIn(xml.documentElement) ?? USUAL_LETTERS) / USUAL_LETTERS),
+    ),
+  };
+}
+
+/** Returns the colours of series that have none of their own. Older charts name one of 48 looks for them. */
+function seriesColors(xml: Document, accents: readonly string[]): (index: number) => string {
+  const look = Number(xml.getElementsByTagNameNS(CHART, 'style')[0]?.getAttribute('val') ?? 2);
+  // Each group of eight looks begins with shades of grey and the colours of the theme. The others have shades of one colour.
+  const shaded = look % 8 === 1 ? '#7f7f7f' : accents[(look + 5) % 8];
+  if (look % 8 === 2 || !shaded) return (index) => accentAt(accents, index);
+  const last = xml.getElementsByTagNameNS(CHART, 'ser').length - 1;
+  return (index) => {
+    const shade = last > 0 ? (index / last) * 2 - 1 : 0;
+    return `color-mix(in srgb, ${shaded} ${Math.round(100 - Math.abs(shade) * 45)}%, ${shade < 0 ? '#000' : '#fff'})`;
+  };
+}
+
+export function accentAt(accents: readonly string[], index: number): string {
+  const color = accents[index % accents.length] ?? '#4472c4';
+  const round = Math.floor(index / accents.length) % 3;
+  return round === 0 ? color : `color-mix(in srgb, ${color} 60%, ${round === 1 ? '#000' : '#fff'})`;
+}
+
+function readSeries(
+  element: Element,
+  group: Element,
+  kind: Plot['kind'],
+  usual: string,
+  accents: readonly string[],
+  formatter: Formatters,
+): ChartSeries {
+  const isScatter = kind === 'scatter';
+  const values = descend(element, isScatter ? 'yVal' : 'val');
+  const look = descend(element, 'spPr');
+  const line = descend(look, 'ln');
+  const isDrawnAsLine = kind === 'line' || isScatter;
+  const labels = descend(element, 'dLbls') ?? descend(group, 'dLbls');
+  const marker = settingOf(descend(element, 'marker'), 'symbol');
+  const format = formatter(formatCodeIn(values));
+  const series = {
+    name: textIn(descend(element, 'tx')),
+    categories: textsIn(descend(element, 'cat'), formatter, ownFormat(axesOf(group, /^(?:cat|date)Ax$/)[0])),
+    values: numbersIn(values),
+  };
+  return {
+    ...series,
+    color: colorIn(isDrawnAsLine ? line : look, accents) ?? colorIn(look, accents) ?? usual,
+    pointColors: new Map(
+      childrenOf(element, 'dPt').flatMap((point) => {
+        const color = colorIn(descend(point, 'spPr'), accents);
+        return color ? [[Number(settingOf(point, 'idx')), color] as const] : [];
+      }),
+    ),
+    places: isScatter ? placesIn(descend(element, 'xVal')) : [],
+    hasLine: !descend(line, 'noFill') && settingOf(group, 'scatterStyle') !== 'marker',
+    hasMarks: marker ? marker !== 'none' : isScatter || settingOf(group, 'marker') === '1',
+    labels: readLabels(labels, series, format, formatter),
+    format,
+  };
+}
+
+function reversed(series: ChartSeries): ChartSeries {
+  const { categories, values, labels, pointColors } = series;
+  return {
+    ...series,
+    categories: categories.toReversed(),
+    values: values.toReversed(),
+    labels: labels.toReversed(),
+    pointColors: new Map([...pointColors].map(([index, color]) => [values.length - 1 - index, color])),
+  };
+}
+
+function readAxis(axis: Element | undefined, usual: Formatter, formatter: Formatters): ValueAxis {
+  const numberIn = (parent: Element | undefined, name: string) => {
+    const value = settingOf(parent, name);
+    return value === undefined ? undefined : Number(value);
+  };
+  const limits = descend(axis, 'scaling');
+  const format = ownFormat(axis);
+  return {
+    isRight: settingOf(axis, 'axPos') === 'r' || settingOf(axis, 'crosses') === 'max',
+    title: textIn(descend(axis, 'title')),
+    minimum: numberIn(limits, 'min'),
+    maximum: numberIn(limits, 'max'),
+    step: numberIn(axis, 'majorUnit'),
+    hasGrid: descend(axis, 'majorGridlines') !== undefined,
+    isHidden: settingOf(axis, 'delete') === '1',
+    format: format ? formatter(format) : usual,
+  };
+}
+
+/** Returns the axes of this kind that a group of series refers to, in its order. */
+function axesOf(group: Element, kind: RegExp): Element[] {
+  const axes = [...(group.parentElement?.children ?? [])].filter(({ localName }) => kind.test(localName));
+  return childrenOf(group, 'axId').flatMap(
+    (id) => axes.find((axis) => settingOf(axis, 'axId') === id.getAttribute('val')) ?? [],
+  );
+}
+
+/** Returns how an axis writes its numbers, unless it does so like the cells. */
+function ownFormat(axis: Element | undefined): string | undefined {
+  const numbers = descend(axis, 'numFmt');
+  const format = numbers?.getAttribute('formatCode') ?? 'General';
+  return numbers?.getAttribute('sourceLinked') === '1' || format === 'General' ? undefined : format;
+}
+
+function childrenOf(parent: Element | undefined, name: string): Element[] {
+  return [...(parent?.children ?? [])].filter(({ localName }) => localName === name);
+}
+
+function descend(parent: Element | undefined, name: string): Element | undefined {
+  return childrenOf(parent, name)[0];
+}
+
+function lettersIn(element: Element | undefined): number | undefined {
+  const size = descend(element, 'txPr')?.getElementsByTagNameNS('*', 'defRPr')[0]?.getAttribute('sz');
+  return size ? Number(size) : undefined;
+}
+
+function settingOf(parent: Element | undefined, name: string): string | undefined {
+  return descend(parent, name)?.getAttribute('val') ?? undefined;
+}
+
+/** Returns the text as it was written, with its lines, or else the one taken from a cell. */
+function textIn(element: Element | undefined): string {
+  const paragraphs = [...(element?.getElementsByTagNameNS('*', 'p') ?? [])];
+  const written = paragraphs.map((paragraph) =>
+    Array.from(paragraph.children, (piece) =>
+      piece.localName === 'br' ? '\n' : (descend(piece, 't')?.textContent ?? ''),
+    ).join(''),
+  );
+  return written.join('\n').trim() || (element?.getElementsByTagNameNS('*', 'v')[0]?.textContent ?? '');
+}
+
+/** Returns the points of the innermost level, each at its index. */
+function pointsIn(element: Element | undefined): { values: string[]; count: number } {
+  const level = element?.getElementsByTagNameNS('*', 'lvl')[0] ?? element;
+  const values: string[] = [];
+  for (const point of level?.getElementsByTagNameNS('*', 'pt') ?? []) {
+    values[Number(point.getAttribute('idx'))] = descend(point, 'v')?.textContent ?? '';
+  }
+  const count = Number(element?.getElementsByTagNameNS('*', 'ptCount')[0]?.getAttribute('val') ?? 0);
+  return { values, count: Math.max(values.length, Math.min(count, 100_000)) };
+}
+
+function formatCodeIn(element: Element | undefined): string | undefined {
+  return element?.getElementsByTagNameNS('*', 'formatCode')[0]?.textContent ?? undefined;
+}
+
+function textsIn(element: Element | undefined, formatter: Formatters, written: string | undefined): string[] {
+  const { values, count } = pointsIn(element);
+  const format = formatter(written ?? formatCodeIn(element));
+  const isNumber = element?.getElementsByTagNameNS('*', 'numCache')[0] !== undefined;
+  return Array.from({ length: count }, (_, index) => {
+    const value = values[index] ?? '';
+    return isNumber && value !== '' ? format(Number(value)) : value;
+  });
+}
+
+function numbersIn(element: Element | undefined): (number | undefined)[] {
+  const { values, count } = pointsIn(element);
+  return Array.from({ length: count }, (_, index) => {
+    const value = values[index];
+    return value && Number.isFinite(Number(value)) ? Number(value) : undefined;
+  });
+}
+
+/** If the positions are texts instead of numbers, the points are placed at 1, 2, 3 and so on. */
+function placesIn(element: Element | undefined): (number | undefined)[] {
+  const places = numbersIn(element);
+  const isText = pointsIn(element).values.some((value, index) => value && places[index] === undefined);
+  return isText ? places.map((_, index) => index + 1) : places;
+}
+
+function colorIn(look: Element | undefined, accents: readonly string[]): string | undefined {
+  const fill = descend(look, 'solidFill') ?? descend(look, 'gradFill')?.getElementsByTagNameNS('*', 'gs')[0];
+  const color = fill?.firstElementChild;
+  if (!color) return undefined;
+  const value = color.getAttribute('lastClr') ?? color.getAttribute('val') ?? '';
+  const accent = accents[Number(/^accent(\d)$/.exec(value)?.[1]) - 1];
+  const known: Readonly<Record<string, string>> = { tx1: '#000000', bg1: '#ffffff', dk1: '#000000', lt1: '#ffffff' };
+  const plain = /^[\da-f]{6}$/i.test(value) ? `#${value}` : (accent ?? known[value]);
+  const share = (name: string) => Number(settingOf(color, name) ?? 100_000) / 1_000;
+  const kept = Math.min(share('lumMod'), share('tint'), share('shade'));
+  if (!plain || kept >= 100) return plain;
+  const isLighter = settingOf(color, 'lumOff') !== undefined || settingOf(color, 'tint') !== undefined;
+  return `color-mix(in srgb, ${plain} ${kept}%, ${isLighter ? '#fff' : '#000'})`;
+}

@@ -1,0 +1,163 @@
+import { type RefObject, useEffect, useMemo, useState } from 'react';
+import type { CitationLocator } from '../../../contracts/citation.ts';
+import { useTranslation } from '../../i18n/use-translation.ts';
+import { SheetLines } from './sheet-lines.ts';
+
+type Row = readonly string[];
+
+/**
+ * In pixels, as in the style sheet. It is fixed, so that a row's position is known without drawing the rows above it.
+ */
+const ROW_HEIGHT = 30;
+/** The table is drawn again after this many pixels of scrolling. */
+const STEP = 600;
+const SPARE_ROWS = 20;
+/** Columns are as wide as their first rows require, within limits. */
+const MEASURED_ROWS = 200;
+const CHARACTER_WIDTH = 7.4;
+const CELL_PADDING = 26;
+const MINIMUM_WIDTH = 64;
+const MAXIMUM_WIDTH = 340;
+
+/** Returns the distance from the top of the table to the middle of a row. Rows count from 1. */
+export function rowPlace(row: number): number {
+  return (row + 0.5) * ROW_HEIGHT;
+}
+
+/**
+ * A table whose first row contains the column names. Only the rows near the visible area are drawn, so that 100,000
+ * rows scroll like 100.
+ */
+export function CsvTable({
+  rows,
+  locator,
+  scrollArea,
+}: {
+  rows: readonly Row[];
+  locator: CitationLocator | undefined;
+  scrollArea: RefObject<HTMLElement | null>;
+}) {
+  const { t } = useTranslation();
+  const [header = []] = rows;
+  const columns = useMemo(
+    () =>
+      new SheetLines(
+        header.length,
+        0,
+        header.map((_, column) => [column, widthOf(rows, column)]),
+      ),
+    [header, rows],
+  );
+  const { top, left, width, height } = useWindow(scrollArea);
+  if (rows.length === 0) return <p className="note reader-waiting">{t('workspace.tableEmpty')}</p>;
+
+  const count = rows.length - 1;
+  const first = Math.max(1, Math.min(Math.floor(top / ROW_HEIGHT) - SPARE_ROWS, count));
+  const last = Math.min(count, Math.ceil((top + STEP + height) / ROW_HEIGHT) + SPARE_ROWS);
+  const shown = range(columns.at(left - STEP), columns.at(left + width + 2 * STEP));
+  const before = columns.start(shown[0] ?? 0);
+  const after = columns.start(header.length) - columns.end(shown.at(-1) ?? 0);
+  const isCited = citedRows(locator);
+  return (
+    <table
+      className="csv-table"
+      aria-rowcount={rows.length}
+      aria-colcount={header.length}
+      style={{ width: columns.start(header.length) }}
+    >
+      <colgroup>
+        {before > 0 && <col style={{ width: before }} />}
+        {shown.map((column) => (
+          <col key={column} style={{ width: columns.end(column) - columns.start(column) }} />
+        ))}
+        {after > 0 && <col style={{ width: after }} />}
+      </colgroup>
+      <thead>
+        <tr aria-rowindex={1}>
+          {before > 0 && <td />}
+          {shown.map((column) => (
+            <th key={column} title={header[column]}>
+              {header[column]}
+            </th>
+          ))}
+          {after > 0 && <td />}
+        </tr>
+      </thead>
+      <tbody>
+        <Gap rows={first - 1} />
+        {rows.slice(first, last + 1).map((row, index) => (
+          <tr
+            key={first + index}
+            data-document-row={first + index}
+            aria-rowindex={first + index + 1}
+            className={isCited(first + index) ? 'is-cited' : undefined}
+          >
+            {before > 0 && <td />}
+            {shown.map((column) => (
+              <td key={column} title={row[column]} data-number={isNumber(row[column]) || undefined}>
+                {row[column]}
+              </td>
+            ))}
+            {after > 0 && <td />}
+          </tr>
+        ))}
+        <Gap rows={count - last} />
+      </tbody>
+    </table>
+  );
+}
+
+function Gap({ rows }: { rows: number }) {
+  return rows > 0 && <tr style={{ height: rows * ROW_HEIGHT }} />;
+}
+
+function range(first: number, last: number): number[] {
+  return Array.from({ length: last - first + 1 }, (_, index) => first + index);
+}
+
+/** Returns the visible part of the scrolling area, updated after each step in either direction. */
+function useWindow(scrollArea: RefObject<HTMLElement | null>) {
+  const [shown, setShown] = useState({ top: 0, left: 0, width: 900, height: 900 });
+  useEffect(() => {
+    const area = scrollArea.current;
+    if (!area) return;
+    function look() {
+      if (!area?.clientHeight) return;
+      const { scrollTop, scrollLeft, clientWidth: width, clientHeight: height } = area;
+      const next = { top: stepOf(scrollTop), left: stepOf(scrollLeft), width, height };
+      setShown((former) => (JSON.stringify(former) === JSON.stringify(next) ? former : next));
+    }
+    area.addEventListener('scroll', look, { passive: true });
+    const sizes = new ResizeObserver(look);
+    sizes.observe(area);
+    return () => {
+      area.removeEventListener('scroll', look);
+      sizes.disconnect();
+    };
+  }, [scrollArea]);
+  return shown;
+}
+
+function stepOf(distance: number): number {
+  return Math.floor(distance / STEP) * STEP;
+}
+
+function citedRows(locator: CitationLocator | undefined): (row: number) => boolean {
+  if (locator?.kind !== 'table') return () => false;
+  const { rowStart, rowEnd = rowStart ?? 0 } = locator;
+  return (row) => row >= (rowStart ?? 1) && row <= rowEnd;
+}
+
+function widthOf(rows: readonly Row[], column: number): number {
+  const longest = Math.max(...rows.slice(0, MEASURED_ROWS).map((row) => lengthOf(row[column] ?? '')));
+  return Math.round(Math.min(MAXIMUM_WIDTH, Math.max(MINIMUM_WIDTH, longest * CHARACTER_WIDTH + CELL_PADDING)));
+}
+
+/** Chinese characters are almost twice as wide as others. */
+function lengthOf(text: string): number {
+  return text.length + (text.match(/[\u2e80-\uffff]/g)?.length ?? 0) * 0.75;
+}
+
+function isNumber(text: string | undefined): boolean {
+  return text !== undefined && /^\s*[-+−]?[\d,]*\.?\d+(?:e[-+]?\d+)?\s*%?\s*$/i.test(text);
+}

@@ -1,0 +1,131 @@
+import { SHEET_FONTS } from '../office/office-fonts.ts';
+import { attributeOf, isOn, tagsOf } from '../office/xml-text.ts';
+import type { CellArea, SheetCell, SheetReader } from './sheet-reader.ts';
+
+/**
+ * Makes rows without a stated height as high as their text, as all office programs do. Scripts write sheets without
+ * heights, and wrapped text would otherwise be cut off after its first line.
+ */
+
+const PIXELS_PER_POINT = 4 / 3;
+const LINE_HEIGHT = 1.25;
+/** The cell's padding and borders. */
+const CELL_EDGES = 8;
+
+/** What the size of a text depends on. */
+export interface TextFormat {
+  /** In the form that a canvas takes. */
+  readonly font: string;
+  readonly pixels: number;
+  readonly isWrapped: boolean;
+}
+
+export type MeasureText = (text: string, font: string) => number;
+
+export interface WorkbookFonts {
+  /** The font by which column widths are counted. */
+  readonly usual: string;
+  /** The height of a line in that font, in pixels. */
+  readonly usualHeight: number;
+  /** By the index of a cell's format in the workbook. */
+  readonly formats: readonly TextFormat[];
+}
+
+export function fontsOf(styles: string): WorkbookFonts {
+  const part = (name: string) =>
+    new RegExp(`<(?:\\w+:)?${name}[\\s>][\\s\\S]*?</(?:\\w+:)?${name}>`).exec(styles)?.[0] ?? '';
+  const each = (xml: string, name: string) =>
+    xml.match(new RegExp(`<(?:\\w+:)?${name}(?=[\\s/>])(?:[^>]*/>|[\\s\\S]*?</(?:\\w+:)?${name}>)`, 'g')) ?? [];
+  const fonts = each(part('fonts'), 'font').map((font) => {
+    const value = (name: string) => attributeOf(tagsOf(font, name)[0] ?? '', 'val');
+    const pixels = (Number(value('sz')) || 11) * PIXELS_PER_POINT;
+    const [bold = ''] = tagsOf(font, 'b');
+    const name = (value('name') ?? '').replace(/["\\]/g, '');
+    return { pixels, font: `${bold && isOn(bold, 'val', true) ? 'bold ' : ''}${pixels}px "${name}", ${SHEET_FONTS}` };
+  });
+  const usual = { pixels: 11 * PIXELS_PER_POINT, font: `${11 * PIXELS_PER_POINT}px ${SHEET_FONTS}` };
+  const formats = each(part('cellXfs'), 'xf').map((format) => ({
+    ...(fonts[Number(attributeOf(format, 'fontId') ?? 0)] ?? usual),
+    isWrapped: isOn(tagsOf(format, 'alignment')[0] ?? '', 'wrapText'),
+  }));
+  const { font, pixels } = fonts[0] ?? usual;
+  return { usual: font, usualHeight: heightOf(1, pixels), formats };
+}
+
+/** Returns the heights of the rows whose text needs more than the usual height. */
+export function neededHeights(
+  sheet: SheetReader,
+  formats: readonly TextFormat[],
+  widthOf: MeasureText,
+): [row: number, height: number][] {
+  const isSpecial = ({ isWrapped, pixels }: TextFormat) => isWrapped || heightOf(1, pixels) > sheet.usualHeight;
+  const special = formats.flatMap((format, index) => (isSpecial(format) ? index : []));
+  if (special.length === 0) return [];
+  const widths = new Map(sheet.widths);
+  const merges = new Map(sheet.merges.map((merge) => [`${merge.top}:${merge.left}`, merge]));
+  const roomFor = (column: number, { right }: Pick<CellArea, 'right'>) => {
+    let room = -CELL_EDGES;
+    for (let at = column; at <= right; at += 1) room += widths.get(at) ?? sheet.usualWidth;
+    return Math.max(1, room);
+  };
+  return sheet.freeRowsWith(special).flatMap((row) => {
+    const needed = sheet.cellsOf(row).map(({ column, text, kind, style }: SheetCell) => {
+      const format = formats[style];
+      const area = merges.get(`${row}:${column}`) ?? { bottom: row, right: column };
+      // Text in a merged cell has the space of several rows.
+      if (!text || !format || area.bottom > row) return 0;
+      const isWrapped = format.isWrapped && kind === 'text';
+      const lines = isWrapped ? linesOf(text, roomFor(column, area), (part) => widthOf(part, format.font)) : 1;
+      return heightOf(lines, format.pixels);
+    });
+    const height = Math.max(0, ...needed);
+    return height > sheet.usualHeight ? [[row, height] as [number, number]] : [];
+  });
+}
+
+function heightOf(lines: number, pixels: number): number {
+  return Math.ceil(lines * pixels * LINE_HEIGHT + 1);
+}
+
+/** Counts the lines of a text, which can break between words and around each Chinese character. */
+function linesOf(text: string, room: number, widthOf: (text: string) => number): number {
+  let lines = 0;
+  for (const paragraph of text.split('\n')) {
+    lines += 1;
+    let used = 0;
+    for (const piece of paragraph.match(/\s+|[\u2e80-\uffff]|[^\s\u2e80-\uffff]+/g) ?? []) {
+      const width = widthOf(piece);
+      // Spaces at the end of a line don't count.
+      if (used > 0 && used + width > room && piece.trim()) {
+        lines += 1;
+        used = 0;
+      }
+      if (width > room && piece.trim()) {
+        lines += Math.ceil(width / room) - 1;
+        used = width % room;
+      } else used += width;
+    }
+  }
+  return lines;
+}
+
+/** Measures text with the fonts of this computer, each letter only once. */
+export function textMeasure(): MeasureText {
+  const context = new OffscreenCanvas(1, 1).getContext('2d');
+  const known = new Map<string, Map<string, number>>();
+  return (text, font) => {
+    const letters = known.get(font) ?? new Map<string, number>();
+    known.set(font, letters);
+    let width = 0;
+    for (const letter of text) {
+      let own = letters.get(letter);
+      if (own === undefined) {
+        if (context) context.font = font;
+        own = context?.measureText(letter).width ?? 0;
+        letters.set(letter, own);
+      }
+      width += own;
+    }
+    return width;
+  };
+}

@@ -1,0 +1,84 @@
+import { type PptxSourceModel, readPptx } from '@pptx-glimpse/document';
+import { strToU8, zipSync } from 'fflate';
+import { metafileToSvg } from '../office/metafile.ts';
+import { damaged, type OfficeArchive } from '../office/office-archive.ts';
+import { readXml, relationsOf } from '../office/office-xml.ts';
+import { mendColors } from './slide-colors.ts';
+import { replaceFrames } from './slide-frames.ts';
+import { withoutGroups } from './slide-groups.ts';
+import { markNumbers } from './slide-numbers.ts';
+import { withOverflow } from './slide-overflow.ts';
+import { SlidePart } from './slide-part.ts';
+import { withInheritance } from './slide-placeholders.ts';
+import { mendShapes } from './slide-shapes.ts';
+import { withRowHeights } from './slide-table-heights.ts';
+import { styleTables } from './slide-table-styles.ts';
+
+const CONTENT_TYPES = '[Content_Types].xml';
+const SLIDES = /^ppt\/slide(?:s|Layouts|Masters)\/[^/]+\.xml$/i;
+
+/** Reads the slides of a package, after rewriting whatever the slide library would ignore. */
+export async function readSlides(written: Readonly<Record<string, Uint8Array>>): Promise<PptxSourceModel> {
+  const parts = withUsualNames(written);
+  const archive = archiveOf(parts);
+  // The library skips slides that it can't read, and nobody would notice that they are missing.
+  for (const [, path] of await relationsOf(archive, 'ppt/presentation.xml', 'slide')) {
+    if (!(await archive.bytes(path))) throw damaged();
+  }
+  const styles = await readXml(archive, 'ppt/tableStyles.xml');
+  const mended: Record<string, Uint8Array> = { ...parts };
+  for (const path of Object.keys(parts)) {
+    if (!SLIDES.test(path)) continue;
+    const slide = await SlidePart.open(archive, path);
+    if (slide.document.getElementsByTagName('parsererror').length > 0) throw damaged();
+    await replaceFrames(slide);
+    mendShapes(slide);
+    markNumbers(slide);
+    styleTables(slide, styles);
+    mendColors(slide);
+    for (const [name, text] of Object.entries(slide.written())) mended[name] = strToU8(text);
+  }
+  drawMetafiles(mended);
+  return withOverflow(withRowHeights(withInheritance(withoutGroups(readPptx(zipSync(mended, { level: 0 }))))));
+}
+
+/** Converts the pictures in which Windows programs show embedded objects, because the library can draw few of them. */
+function drawMetafiles(parts: Record<string, Uint8Array>): void {
+  const types: string[] = [];
+  for (const [path, bytes] of Object.entries(parts)) {
+    const svg = /\.emf$/i.test(path) ? metafileToSvg(bytes) : undefined;
+    if (!svg) continue;
+    parts[path] = strToU8(svg);
+    types.push(`<Override PartName="/${path}" ContentType="image/svg+xml"/>`);
+  }
+  const known = new TextDecoder().decode(parts[CONTENT_TYPES]);
+  if (types.length > 0) parts[CONTENT_TYPES] = strToU8(known.replace(/<\/(?:\w+:)?Types>/, `${types.join('')}$&`));
+}
+
+/** The strict form of the format has other names for the same things. */
+function withUsualNames(parts: Readonly<Record<string, Uint8Array>>): Readonly<Record<string, Uint8Array>> {
+  const decoder = new TextDecoder();
+  const isStrict = decoder.decode(parts['_rels/.rels']).includes('http://purl.oclc.org/ooxml/');
+  if (!isStrict) return parts;
+  return Object.fromEntries(
+    Object.entries(parts).map(([path, bytes]) => {
+      if (!/\.(?:xml|rels)$/i.test(path)) return [path, bytes];
+      const text = decoder
+        .decode(bytes)
+        .replace(/http:\/\/purl\.oclc\.org\/ooxml\/(\w+)\/([\w/]+)/g, 'http://schemas.openxmlformats.org/$1/2006/$2');
+      return [path, strToU8(text)];
+    }),
+  );
+}
+
+function archiveOf(parts: Readonly<Record<string, Uint8Array>>): OfficeArchive {
+  const known = new Map(Object.entries(parts).map(([path, bytes]) => [path.toLowerCase(), bytes]));
+  const bytes = async (path: string) => known.get(path.toLowerCase()) as Uint8Array<ArrayBuffer> | undefined;
+  return {
+    bytes,
+    async text(path) {
+      const content = await bytes(path);
+      return content && new TextDecoder().decode(content);
+    },
+  };
+}

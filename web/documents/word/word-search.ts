@@ -1,0 +1,35 @@
+import { headingFit } from '../../shared/headings.ts';
+import { HEADING } from './word-model.ts';
+
+/** Ends with the number of a page, after dots or a tab, which the Word library draws as a space. */
+const CONTENTS_LINE = /[\t\u2003\u00a0.…·]\s*\d+$/;
+
+/**
+ * Returns the text of the heading that fits best. Documents also have their headings in the table of contents, and some
+ * have sections whose headings are ordinary paragraphs.
+ */
+export function findSection(main: HTMLElement, section: string): Range | undefined {
+  let best: Element | undefined;
+  let bestFit = 0;
+  for (const paragraph of main.querySelectorAll('article p')) {
+    const { textContent: text } = paragraph;
+    const isHeading = paragraph.classList.contains(HEADING);
+    const fit = headingFit({ text, number: numberOf(paragraph) }, section);
+    const rank = fit && isHeading ? fit + 2 : fit;
+    if (rank <= bestFit || (!isHeading && CONTENTS_LINE.test(text))) continue;
+    best = paragraph;
+    bestFit = rank;
+  }
+  if (!best) return undefined;
+  const range = main.ownerDocument.createRange();
+  range.selectNodeContents(best);
+  return range;
+}
+
+/** Returns the number that the style sheet writes in front of a paragraph. */
+function numberOf(paragraph: Element): string {
+  if (!paragraph.className.includes('docx-num-')) return '';
+  const [, text = ''] = /^"(.*)"$/.exec(getComputedStyle(paragraph, '::before').content) ?? [];
+  // Style sheets escape tabs and other signs.
+  return text.replace(/\\[\da-f]+ ?/gi, ' ').replace(/\\/g, '');
+}
