@@ -26,12 +26,18 @@ export function decodeText(bytes: Uint8Array): string | undefined {
   if (bytes.includes(0)) return undefined;
   const text = new TextDecoder().decode(bytes);
   if (isReadable(text)) return text;
-  const letters = new TextDecoder('windows-1252').decode(bytes);
-  const unusual = letters.match(/[^\0-\x7f]+/g) ?? [];
-  // Chinese signs have two such bytes, but the umlauts and accents of European offices stand alone.
-  if (unusual.filter(({ length }) => length === 1).length * 2 > unusual.length) return letters;
+  const european = decodeEuropean(bytes);
+  if (european !== undefined) return european;
   const older = new TextDecoder('gb18030').decode(bytes);
   return isReadable(older) ? older : text;
+}
+
+/** Decodes what older programs of European offices write, or returns nothing if it is something else. */
+export function decodeEuropean(bytes: Uint8Array): string | undefined {
+  const letters = new TextDecoder('windows-1252').decode(bytes);
+  const unusual = letters.match(/[^\0-\x7f]+/g) ?? [];
+  // Chinese signs have two such bytes, but umlauts and accents stand alone.
+  return unusual.filter(({ length }) => length === 1).length * 2 > unusual.length ? letters : undefined;
 }
 
 /** A few broken characters don't mean that a text has another encoding. */

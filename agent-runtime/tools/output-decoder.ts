@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer';
-import { encodingOf } from '../../contracts/text-encoding.ts';
+import { decodeEuropean, encodingOf } from '../../contracts/text-encoding.ts';
 
 /** Spaces, line ends and commas are below this value, and no byte of a multi-byte character is, in either encoding. */
 const FIRST_INNER_BYTE = 0x30;
@@ -11,7 +11,7 @@ const gb18030 = new TextDecoder('gb18030', { fatal: true, ignoreBOM: true });
 
 /**
  * Decodes the output of a command as it arrives, line by line. Most programs write UTF-8, but programs on a Chinese
- * Windows, and older tables anywhere, use GB18030.
+ * Windows, and older tables anywhere, use GB18030, or the letters of European offices.
  */
 export class OutputDecoder {
   private rest: Buffer = Buffer.alloc(0);
@@ -54,7 +54,7 @@ function decode(bytes: Buffer): string {
 function decodeLine(line: Buffer): string {
   if (isUtf8(line)) return line.toString('utf8');
   // UTF-8 that is cut inside a character can often be read as complete GB18030 characters.
-  const older = line.at(-1) === LINE_FEED ? decodeOlder(line) : undefined;
+  const older = line.at(-1) === LINE_FEED ? (decodeEuropean(line) ?? decodeOlder(line)) : undefined;
   return older ?? new TextDecoder(encodingOf(line) ?? 'utf-8', { ignoreBOM: true }).decode(line);
 }
 

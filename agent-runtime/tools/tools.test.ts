@@ -156,6 +156,12 @@ describe('bash', () => {
       false,
       /^地{3001}$/,
     ],
+    [
+      'a table of an older European program',
+      { command: "printf 'Caf\\xe9;12\\nA. \\xd6zt\\xfcrk;3\\n'" },
+      false,
+      'Café;12\nA. Öztürk;3',
+    ],
     ['a text that was cut in a character', { command: "printf '中文' | head -c 4" }, false, '中\ufffd'],
     ['a command that leaves work behind', { command: 'sleep 2 & yes | head -n 100000 >&2' }, false, /y$/],
   ])('returns %s', async (_what, input, isError, expected) => {
