@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { decodeText } from './text-encoding.ts';
+import { decodeText, encodingOf } from './text-encoding.ts';
 
 const utf8 = (text: string) => [...Buffer.from(text)];
 
@@ -14,4 +14,12 @@ test.each([
   ['no text', [0x50, 0x4b, 0, 0], undefined],
 ])('reads %s', (_, bytes, text) => {
   expect(decodeText(Uint8Array.from(bytes))).toBe(text);
+});
+
+test.each([
+  ['gb18030', [0xc2, 0xb7, 0xbf, 0xda, 0x2c, 0x31]],
+  ['windows-1252', [...Buffer.from('Straße;Länge;Größe', 'latin1')]],
+  [undefined, [0x1f, 0x8b, 0x08, 0x01, 0xe4, 0x41]],
+])('recognises %s, so that agents can write it back', (encoding, bytes) => {
+  expect(encodingOf(Uint8Array.from(bytes))).toBe(encoding);
 });

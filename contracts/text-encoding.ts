@@ -1,19 +1,23 @@
-export type TextEncoding = 'utf-8' | 'utf-16le' | 'utf-16be' | 'gb18030';
+export type TextEncoding = 'utf-8' | 'utf-16le' | 'utf-16be' | 'gb18030' | 'windows-1252';
 
 /** Determines the encoding of a text from its first bytes. Returns nothing if they don't belong to a text. */
 export function encodingOf(bytes: Uint8Array): TextEncoding | undefined {
   const wide = wideEncodingOf(bytes);
   if (wide) return wide;
   if (bytes.includes(0)) return undefined;
+  if (isValid(bytes, 'utf-8')) return 'utf-8';
+  if (decodeEuropean(bytes) !== undefined) return 'windows-1252';
   // Tables from Chinese offices often use the older encoding.
-  return (['utf-8', 'gb18030'] as const).find((encoding) => {
-    try {
-      new TextDecoder(encoding, { fatal: true }).decode(bytes, { stream: true });
-      return true;
-    } catch {
-      return false;
-    }
-  });
+  return isValid(bytes, 'gb18030') ? 'gb18030' : undefined;
+}
+
+function isValid(bytes: Uint8Array, encoding: TextEncoding): boolean {
+  try {
+    new TextDecoder(encoding, { fatal: true }).decode(bytes, { stream: true });
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /**
@@ -35,6 +39,7 @@ export function decodeText(bytes: Uint8Array): string | undefined {
 /** Decodes what older programs of European offices write, or returns nothing if it is something else. */
 export function decodeEuropean(bytes: Uint8Array): string | undefined {
   const letters = new TextDecoder('windows-1252').decode(bytes);
+  if (/[^\t\n\f\r\x1b\x20-\x7e\xa0-\uffff]/.test(letters)) return undefined;
   const unusual = letters.match(/[^\0-\x7f]+/g) ?? [];
   // Chinese signs have two such bytes, but umlauts and accents stand alone.
   return unusual.filter(({ length }) => length === 1).length * 2 > unusual.length ? letters : undefined;

@@ -66,12 +66,12 @@ describe('read', () => {
     ['.', 'is a folder'],
     ['/dev/zero', 'not a regular file'],
     ['missing', 'ENOENT'],
-    ['café.txt', 'a text in an unknown encoding'],
+    ['dos.txt', 'a text in an unknown encoding'],
     ['small.zip', 'a binary file'],
     ['wide.png', 'has 9000 × 1 pixels. Make a smaller copy'],
     ['heavy.png', 'has 4000000 bytes. Make a smaller copy'],
   ])("says why it can't read %s", async (path, reason) => {
-    writeFileSync(join(folder, 'café.txt'), 'caf\xe9\n', 'latin1');
+    writeFileSync(join(folder, 'dos.txt'), 'men\x81\n', 'latin1');
     writeFileSync(join(folder, 'small.zip'), 'PK\x03\x04\xe9\n', 'latin1');
     writeFileSync(join(folder, 'wide.png'), pngOf(9_000, 1));
     writeFileSync(join(folder, 'heavy.png'), pngOf(1, 1, 4_000_000));
