@@ -1,4 +1,4 @@
-import { childOf } from '../office/office-xml.ts';
+import { childOf, childrenOf, isOn, settingOf } from '../office/office-xml.ts';
 
 /** What is known of a series before its labels are read. */
 interface LabelledSeries {
@@ -17,11 +17,7 @@ export function readLabels(
   formatter: (code: string) => Format,
 ): string[] {
   const total = values.reduce<number>((sum, value) => sum + Math.abs(value ?? 0), 0);
-  const single = new Map(
-    [...(settings?.children ?? [])]
-      .filter(({ localName }) => localName === 'dLbl')
-      .map((label) => [Number(childOf(label, 'idx')?.getAttribute('val')), label]),
-  );
+  const single = new Map(childrenOf(settings, 'dLbl').map((label) => [Number(settingOf(label, 'idx')), label]));
   const [cells] = settings?.parentElement?.getElementsByTagNameNS('*', 'dlblRangeCache') ?? [];
   const range = new Map(
     Array.from(cells?.getElementsByTagNameNS('*', 'pt') ?? [], (point) => [
@@ -31,11 +27,11 @@ export function readLabels(
   );
   return values.map((value, index) => {
     const own = single.get(index);
-    if (value === undefined || isOn(own, 'delete') || (!own && isOn(settings, 'delete'))) return '';
+    if (value === undefined || isOn(childOf(own ?? settings, 'delete'))) return '';
     const setting = (part: string) => childOf(own, part) ?? childOf(settings, part);
     const written = setting('numFmt')?.getAttribute('formatCode') ?? 'General';
     const share = total && Math.abs(value) / total;
-    const isShown = (flag: string) => isOn(own && childOf(own, flag) ? own : settings, flag);
+    const isShown = (flag: string) => isOn(setting(flag));
     // Beside a share, the format is that of the share.
     const isUsual = written === 'General' || (written.includes('%') && isShown('showPercent'));
     const texts: Readonly<Record<string, string>> = {
@@ -67,9 +63,4 @@ export function readLabels(
       .flatMap(([flag, text]) => (isShown(flag) ? (texts[text] ?? []) : []))
       .join(setting('separator')?.textContent?.replace('\n', ' ') ?? ', ');
   });
-}
-
-function isOn(parent: Element | undefined, name: string): boolean {
-  const setting = childOf(parent, name);
-  return setting !== undefined && !/^(?:0|false)$/.test(setting.getAttribute('val') ?? '');
 }

@@ -1,4 +1,5 @@
 import { cellFormat } from '../office/number-formats.ts';
+import { childOf, childrenOf, settingOf } from '../office/office-xml.ts';
 import { readLabels } from './chart-labels.ts';
 
 /** A chart from an Office file, with everything that is drawn of it. */
@@ -77,16 +78,16 @@ const KINDS: Readonly<Record<string, Plot['kind']>> = {
 
 /** Returns nothing for kinds that aren't drawn here: radar, bubble, stock and surface charts. */
 export function readChart(xml: Document, accents: readonly string[]): Chart | undefined {
-  const chart = descend(xml.documentElement, 'chart');
-  const area = descend(chart, 'plotArea');
+  const chart = childOf(xml.documentElement, 'chart');
+  const area = childOf(chart, 'plotArea');
   const groups = [...(area?.children ?? [])].filter(({ localName }) => localName.endsWith('Chart'));
   if (!area || groups.length === 0 || groups.some(({ localName }) => !KINDS[localName])) return undefined;
 
   const scattered = groups.find(({ localName }) => localName === 'scatterChart');
   const lowerAxis = scattered && axesOf(scattered, /^valAx$/)[0];
-  const categoryAxis = descend(area, 'catAx') ?? descend(area, 'dateAx') ?? lowerAxis;
-  const isReversed = settingOf(descend(categoryAxis, 'scaling'), 'orientation') === 'maxMin';
-  const lateDates = descend(xml.documentElement, 'date1904');
+  const categoryAxis = childOf(area, 'catAx') ?? childOf(area, 'dateAx') ?? lowerAxis;
+  const isReversed = settingOf(childOf(categoryAxis, 'scaling'), 'orientation') === 'maxMin';
+  const lateDates = childOf(xml.documentElement, 'date1904');
   const hasLateDates = lateDates !== undefined && !/^(?:0|false)$/.test(lateDates.getAttribute('val') ?? '');
   const formatter: Formatters = (code = '') => cellFormat(code, hasLateDates).write;
   const usual = seriesColors(xml, accents);
@@ -114,14 +115,14 @@ export function readChart(xml: Document, accents: readonly string[]): Chart | un
   });
   const [only, ...others] = plots.flatMap(({ series }) => series);
   const hasNoTitle = settingOf(chart, 'autoTitleDeleted') === '1';
-  const position = settingOf(descend(chart, 'legend'), 'legendPos') ?? 'r';
+  const position = settingOf(childOf(chart, 'legend'), 'legendPos') ?? 'r';
   return {
     // A chart without a title takes the name of its only series.
-    title: textIn(descend(chart, 'title')) || (only && others.length === 0 && !hasNoTitle ? only.name : ''),
-    legend: descend(chart, 'legend') && (/^[lrtb]$/.test(position) ? (position as 'r') : 'r'),
+    title: textIn(childOf(chart, 'title')) || (only && others.length === 0 && !hasNoTitle ? only.name : ''),
+    legend: childOf(chart, 'legend') && (/^[lrtb]$/.test(position) ? (position as 'r') : 'r'),
     plots,
-    categoryTitle: textIn(descend(categoryAxis, 'title')),
-    isOpaque: descend(descend(xml.documentElement, 'spPr'), 'solidFill') !== undefined,
+    categoryTitle: textIn(childOf(categoryAxis, 'title')),
+    isOpaque: childOf(childOf(xml.documentElement, 'spPr'), 'solidFill') !== undefined,
     scale: Math.min(
       3,
       Math.max(0.8, (lettersIn(categoryAxis) ?? lettersIn(xml.documentElement) ?? USUAL_LETTERS) / USUAL_LETTERS),
@@ -157,16 +158,16 @@ function readSeries(
   formatter: Formatters,
 ): ChartSeries {
   const isScatter = kind === 'scatter';
-  const values = descend(element, isScatter ? 'yVal' : 'val');
-  const look = descend(element, 'spPr');
-  const line = descend(look, 'ln');
+  const values = childOf(element, isScatter ? 'yVal' : 'val');
+  const look = childOf(element, 'spPr');
+  const line = childOf(look, 'ln');
   const isDrawnAsLine = kind === 'line' || isScatter;
-  const labels = descend(element, 'dLbls') ?? descend(group, 'dLbls');
-  const marker = settingOf(descend(element, 'marker'), 'symbol');
+  const labels = childOf(element, 'dLbls') ?? childOf(group, 'dLbls');
+  const marker = settingOf(childOf(element, 'marker'), 'symbol');
   const format = formatter(formatCodeIn(values));
   const series = {
-    name: textIn(descend(element, 'tx')),
-    categories: textsIn(descend(element, 'cat'), formatter, ownFormat(axesOf(group, /^(?:cat|date)Ax$/)[0])),
+    name: textIn(childOf(element, 'tx')),
+    categories: textsIn(childOf(element, 'cat'), formatter, ownFormat(axesOf(group, /^(?:cat|date)Ax$/)[0])),
     values: numbersIn(values),
   };
   return {
@@ -174,12 +175,12 @@ function readSeries(
     color: colorIn(isDrawnAsLine ? line : look, accents) ?? colorIn(look, accents) ?? usual,
     pointColors: new Map(
       childrenOf(element, 'dPt').flatMap((point) => {
-        const color = colorIn(descend(point, 'spPr'), accents);
+        const color = colorIn(childOf(point, 'spPr'), accents);
         return color ? [[Number(settingOf(point, 'idx')), color] as const] : [];
       }),
     ),
-    places: isScatter ? placesIn(descend(element, 'xVal')) : [],
-    hasLine: !descend(line, 'noFill') && settingOf(group, 'scatterStyle') !== 'marker',
+    places: isScatter ? placesIn(childOf(element, 'xVal')) : [],
+    hasLine: !childOf(line, 'noFill') && settingOf(group, 'scatterStyle') !== 'marker',
     hasMarks: marker ? marker !== 'none' : isScatter || settingOf(group, 'marker') === '1',
     labels: readLabels(labels, series, format, formatter),
     format,
@@ -202,15 +203,15 @@ function readAxis(axis: Element | undefined, usual: Formatter, formatter: Format
     const value = settingOf(parent, name);
     return value === undefined ? undefined : Number(value);
   };
-  const limits = descend(axis, 'scaling');
+  const limits = childOf(axis, 'scaling');
   const format = ownFormat(axis);
   return {
     isRight: settingOf(axis, 'axPos') === 'r' || settingOf(axis, 'crosses') === 'max',
-    title: textIn(descend(axis, 'title')),
+    title: textIn(childOf(axis, 'title')),
     minimum: numberIn(limits, 'min'),
     maximum: numberIn(limits, 'max'),
     step: numberIn(axis, 'majorUnit'),
-    hasGrid: descend(axis, 'majorGridlines') !== undefined,
+    hasGrid: childOf(axis, 'majorGridlines') !== undefined,
     isHidden: settingOf(axis, 'delete') === '1',
     format: format ? formatter(format) : usual,
   };
@@ -226,26 +227,14 @@ function axesOf(group: Element, kind: RegExp): Element[] {
 
 /** Returns how an axis writes its numbers, unless it does so like the cells. */
 function ownFormat(axis: Element | undefined): string | undefined {
-  const numbers = descend(axis, 'numFmt');
+  const numbers = childOf(axis, 'numFmt');
   const format = numbers?.getAttribute('formatCode') ?? 'General';
   return numbers?.getAttribute('sourceLinked') === '1' || format === 'General' ? undefined : format;
 }
 
-function childrenOf(parent: Element | undefined, name: string): Element[] {
-  return [...(parent?.children ?? [])].filter(({ localName }) => localName === name);
-}
-
-function descend(parent: Element | undefined, name: string): Element | undefined {
-  return childrenOf(parent, name)[0];
-}
-
 function lettersIn(element: Element | undefined): number | undefined {
-  const size = descend(element, 'txPr')?.getElementsByTagNameNS('*', 'defRPr')[0]?.getAttribute('sz');
+  const size = childOf(element, 'txPr')?.getElementsByTagNameNS('*', 'defRPr')[0]?.getAttribute('sz');
   return size ? Number(size) : undefined;
-}
-
-function settingOf(parent: Element | undefined, name: string): string | undefined {
-  return descend(parent, name)?.getAttribute('val') ?? undefined;
 }
 
 /** Returns the text as it was written, with its lines, or else the one taken from a cell. */
@@ -253,7 +242,7 @@ function textIn(element: Element | undefined): string {
   const paragraphs = [...(element?.getElementsByTagNameNS('*', 'p') ?? [])];
   const written = paragraphs.map((paragraph) =>
     Array.from(paragraph.children, (piece) =>
-      piece.localName === 'br' ? '\n' : (descend(piece, 't')?.textContent ?? ''),
+      piece.localName === 'br' ? '\n' : (childOf(piece, 't')?.textContent ?? ''),
     ).join(''),
   );
   return written.join('\n').trim() || (element?.getElementsByTagNameNS('*', 'v')[0]?.textContent ?? '');
@@ -264,7 +253,7 @@ function pointsIn(element: Element | undefined): { values: string[]; count: numb
   const level = element?.getElementsByTagNameNS('*', 'lvl')[0] ?? element;
   const values: string[] = [];
   for (const point of level?.getElementsByTagNameNS('*', 'pt') ?? []) {
-    values[Number(point.getAttribute('idx'))] = descend(point, 'v')?.textContent ?? '';
+    values[Number(point.getAttribute('idx'))] = childOf(point, 'v')?.textContent ?? '';
   }
   const count = Number(element?.getElementsByTagNameNS('*', 'ptCount')[0]?.getAttribute('val') ?? 0);
   return { values, count: Math.max(values.length, Math.min(count, 100_000)) };
@@ -300,7 +289,7 @@ function placesIn(element: Element | undefined): (number | undefined)[] {
 }
 
 function colorIn(look: Element | undefined, accents: readonly string[]): string | undefined {
-  const fill = descend(look, 'solidFill') ?? descend(look, 'gradFill')?.getElementsByTagNameNS('*', 'gs')[0];
+  const fill = childOf(look, 'solidFill') ?? childOf(look, 'gradFill')?.getElementsByTagNameNS('*', 'gs')[0];
   const color = fill?.firstElementChild;
   if (!color) return undefined;
   const value = color.getAttribute('lastClr') ?? color.getAttribute('val') ?? '';

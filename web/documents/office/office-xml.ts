@@ -9,8 +9,27 @@ export function parseXml(xml: string): Document {
   return new DOMParser().parseFromString(xml, 'application/xml');
 }
 
+/** Elements and attributes are found by their names alone, because every program writes its own prefixes. */
+export function childrenOf(parent: Element | undefined, name: string): Element[] {
+  return [...(parent?.children ?? [])].filter(({ localName }) => localName === name);
+}
+
 export function childOf(parent: Element | undefined, name: string): Element | undefined {
-  return [...(parent?.children ?? [])].find(({ localName }) => localName === name);
+  return childrenOf(parent, name)[0];
+}
+
+export function attributeIn(element: Element | undefined, name: string): string | undefined {
+  return [...(element?.attributes ?? [])].find(({ localName }) => localName === name)?.value;
+}
+
+/** Returns the value of a setting, which has an element of its own. */
+export function settingOf(parent: Element | undefined, name: string): string | undefined {
+  return attributeIn(childOf(parent, name), 'val');
+}
+
+/** Whether a setting is there and isn't switched off. */
+export function isOn(setting: Element | undefined): boolean {
+  return setting !== undefined && !/^(?:0|false|off)$/.test(attributeIn(setting, 'val') ?? '');
 }
 
 /** Returns the parts that a part of the package refers to, with their paths in the package. */

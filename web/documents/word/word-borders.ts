@@ -1,4 +1,4 @@
-import { childOf } from '../office/office-xml.ts';
+import { attributeIn, childOf } from '../office/office-xml.ts';
 import type { Body, PageBorders } from './word-model.ts';
 
 const SIDES = ['top', 'right', 'bottom', 'left'] as const;
@@ -36,26 +36,22 @@ function bordersOf(section: Element | undefined, included: Partial<Record<string
   const css: Record<string, string> = {};
   for (const side of SIDES) {
     const line = childOf(borders, side);
-    const kind = attributeOf(line, 'val') ?? 'none';
+    const kind = attributeIn(line, 'val') ?? 'none';
     const isShown = !/^(?:none|nil)$/.test(kind);
     // Of a double line, the file states the width of each.
     const lines = LINES[kind] === 'double' ? 3 : 1;
     const width = isShown
-      ? Math.min(WIDEST_LINE, Math.max(0.5, (Number(attributeOf(line, 'sz') ?? 4) / 8) * lines))
+      ? Math.min(WIDEST_LINE, Math.max(0.5, (Number(attributeIn(line, 'sz') ?? 4) / 8) * lines))
       : 0;
-    const color = attributeOf(line, 'color') ?? '';
-    const space = Number(attributeOf(line, 'space') ?? 0);
-    const margin = Number(attributeOf(childOf(section, 'pgMar'), included[side] ?? side) ?? USUAL_MARGIN) / 20;
-    const isFromPage = attributeOf(borders, 'offsetFrom') === 'page';
+    const color = attributeIn(line, 'color') ?? '';
+    const space = Number(attributeIn(line, 'space') ?? 0);
+    const margin = Number(attributeIn(childOf(section, 'pgMar'), included[side] ?? side) ?? USUAL_MARGIN) / 20;
+    const isFromPage = attributeIn(borders, 'offsetFrom') === 'page';
     css[side] = `${isFromPage ? space : Math.max(0, Math.abs(margin) - space - width)}pt`;
     css[`border-${side}`] =
       `${width}pt ${LINES[kind] ?? 'solid'} ${/^[\da-f]{6}$/i.test(color) ? `#${color}` : 'black'}`;
   }
-  return { shownOn: PAGES[attributeOf(borders, 'display') ?? ''] ?? 'all', css };
-}
-
-function attributeOf(element: Element | undefined, name: string): string | undefined {
-  return [...(element?.attributes ?? [])].find(({ localName }) => localName === name)?.value;
+  return { shownOn: PAGES[attributeIn(borders, 'display') ?? ''] ?? 'all', css };
 }
 
 export function drawPageBorders(page: HTMLElement, { css }: PageBorders): void {

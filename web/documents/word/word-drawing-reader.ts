@@ -1,4 +1,4 @@
-import { childOf } from '../office/office-xml.ts';
+import { attributeIn, childOf } from '../office/office-xml.ts';
 import { type Box, colorIn, type Look } from './word-shapes.ts';
 
 /**
@@ -90,10 +90,8 @@ function anchorOf(frame: Element): Anchor {
 /** Reads an element's shapes. `box` is its place in the drawing. */
 export function readShapes(element: Element, box: Box, theme: ThemeColors): Shape[] {
   const { localName: name } = element;
-  const relation = (attribute: string) =>
-    [...element.attributes].find(({ localName }) => localName === attribute)?.value;
-  if (name === 'chart') return [{ ...box, chart: relation('id') }];
-  if (name === 'relIds') return [{ ...box, diagram: relation('dm') }];
+  if (name === 'chart') return [{ ...box, chart: attributeIn(element, 'id') }];
+  if (name === 'relIds') return [{ ...box, diagram: attributeIn(element, 'dm') }];
   if (name === 'contentPart') return [{ ...box, missing: true }];
   // A group copied from a slide fills its place, whatever units it uses.
   if (name === 'lockedCanvas') return [...element.children].flatMap((child) => readShapes(child, box, theme));

@@ -1,5 +1,5 @@
 import { OFFICE_RESOURCE_LIMITS, openArchive } from '../office/office-archive.ts';
-import { childOf, readXml } from '../office/office-xml.ts';
+import { attributeIn, childOf, readXml } from '../office/office-xml.ts';
 import { WordWriter } from './word-writer.ts';
 
 /**
@@ -22,7 +22,7 @@ export async function insertEmbedded(
 ): Promise<void> {
   let room = OFFICE_RESOURCE_LIMITS.entryBytes;
   for (const place of [...root.getElementsByTagNameNS('*', 'altChunk')]) {
-    const relation = [...place.attributes].find(({ localName }) => localName === 'id')?.value ?? '';
+    const relation = attributeIn(place, 'id') ?? '';
     const embedded = room > 0 ? await load(relation) : undefined;
     const writer = new WordWriter(place);
     const blocks = (embedded && (await blocksOf(embedded, writer))) ?? [writer.note()];

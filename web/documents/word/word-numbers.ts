@@ -1,4 +1,5 @@
 import { listNumber } from '../office/list-numbers.ts';
+import { attributeIn, childOf, childrenOf, isOn, settingOf } from '../office/office-xml.ts';
 import type { Piece, Style } from './word-model.ts';
 
 /** Numbers headings and lists as Word does, because browsers count each list for itself. */
@@ -121,11 +122,10 @@ export class WordNumbers {
     if (!list || !source || model === undefined) return undefined;
     const changes = childrenOf(list, 'lvlOverride').map((element) => {
       const start = settingOf(element, 'startOverride');
-      const [level] = childrenOf(element, 'lvl');
       return {
         level: Number(attributeIn(element, 'ilvl')),
         start: start === undefined ? undefined : Number(start),
-        changed: level,
+        changed: childOf(element, 'lvl'),
       };
     });
     const base = this.linkedList(id, source) ?? { model, levels: readLevels(childrenOf(source, 'lvl')) };
@@ -177,7 +177,6 @@ function readLevels(elements: readonly Element[]): (Level | undefined)[] {
 }
 
 function readLevel(element: Element): Level {
-  const [plain] = childrenOf(element, 'isLgl');
   const [format] = element.getElementsByTagNameNS('*', 'numFmt');
   return {
     start: Number(settingOf(element, 'start') ?? 0),
@@ -186,20 +185,7 @@ function readLevel(element: Element): Level {
     text: settingOf(element, 'lvlText') ?? '',
     gap: GAPS[settingOf(element, 'suff') ?? ''] ?? '\\9',
     restart: Number(settingOf(element, 'lvlRestart') ?? attributeIn(element, 'ilvl')),
-    isPlain: plain !== undefined && !/^(?:0|false|off)$/.test(attributeIn(plain, 'val') ?? ''),
+    isPlain: isOn(childOf(element, 'isLgl')),
     style: settingOf(element, 'pStyle'),
   };
-}
-
-function childrenOf(parent: Element, name: string): Element[] {
-  return [...parent.children].filter(({ localName }) => localName === name);
-}
-
-function settingOf(parent: Element, name: string): string | undefined {
-  const [setting] = childrenOf(parent, name);
-  return setting && attributeIn(setting, 'val');
-}
-
-function attributeIn(element: Element, name: string): string | undefined {
-  return [...element.attributes].find(({ localName }) => localName === name)?.value;
 }

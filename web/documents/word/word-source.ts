@@ -1,4 +1,5 @@
 import { i18n } from '../../i18n/i18n.ts';
+import { attributeIn, isOn } from '../office/office-xml.ts';
 
 /**
  * Rewrites the XML of a Word file for the Word library, which ignores everything inside elements that it doesn't know,
@@ -80,11 +81,6 @@ function repairElement(element: Element): void {
   else if (name === 'ptab') element.replaceWith(create(element, 'tab'));
 }
 
-function isOn(setting: Element): boolean {
-  const value = [...setting.attributes].find(({ localName }) => localName === 'val')?.value;
-  return !/^(?:0|false|off)$/.test(value ?? '');
-}
-
 /** Keeps a row on one page by keeping the lines of its paragraphs together, because the library ignores the former. */
 function keepText(row: Element | null): void {
   for (const paragraph of row?.getElementsByTagNameNS(row.namespaceURI, 'p') ?? []) {
@@ -140,14 +136,14 @@ function joinWithNext(paragraph: Element): void {
 function showCheckbox(part: Element): void {
   const box = within(part, 'ffData', 'checkBox');
   const state = box && (within(box, 'checked') ?? within(box, 'default'));
-  if (box) part.after(create(part, 't', state && isOn(state) ? '☒' : '☐'));
+  if (box) part.after(create(part, 't', isOn(state) ? '☒' : '☐'));
 }
 
 /** Shows clickable texts. They are part of a field's command, which may be spread over several runs. */
 function showButtons(parts: readonly Element[]): void {
   const open: Element[][] = [];
   for (const part of parts) {
-    const type = [...part.attributes].find(({ localName }) => localName === 'fldCharType')?.value;
+    const type = attributeIn(part, 'fldCharType');
     if (type === 'begin') open.push([]);
     else if (part.localName === 'instrText') open.at(-1)?.push(part);
     else if (type === 'end') showButton(open.pop() ?? []);

@@ -1,3 +1,4 @@
+import { attributeIn, isOn } from '../office/office-xml.ts';
 import {
   type Body,
   ENDNOTE,
@@ -75,12 +76,9 @@ export function applyWordStyles(root: Piece, styles: readonly Style[], textWidth
 /** Reads a setting for the spacing of lists that the library ignores. */
 export function readContextualSpacing(styles: readonly Style[], source: Element): void {
   for (const setting of source.getElementsByTagNameNS('*', 'contextualSpacing')) {
-    const element = setting.closest('style');
-    const attributeIn = (owner: Element | null, name: string) =>
-      [...(owner?.attributes ?? [])].find(({ localName }) => localName === name)?.value;
-    const style = styles.find(({ id }) => id === attributeIn(element, 'styleId'));
-    const hasContextualSpacing = !/^(?:0|false|off)$/.test(attributeIn(setting, 'val') ?? '');
-    if (style) style.paragraphProps = { ...style.paragraphProps, hasContextualSpacing };
+    const styleId = attributeIn(setting.closest('style') ?? undefined, 'styleId');
+    const style = styles.find(({ id }) => id === styleId);
+    if (style) style.paragraphProps = { ...style.paragraphProps, hasContextualSpacing: isOn(setting) };
   }
 }
 
