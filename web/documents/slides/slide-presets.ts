@@ -22,13 +22,8 @@ type Step = Point | readonly [Point, Point, Point];
 type Direction = 'right' | 'left' | 'up' | 'down';
 
 export function withTrueOutline(shape: SourceShapeNode): SourceShapeNode {
-  if (
-    (shape.kind !== 'shape' && shape.kind !== 'connector') ||
-    !shape.transform ||
-    !shape.geometry ||
-    !('preset' in shape.geometry)
-  )
-    return shape;
+  if (shape.kind !== 'shape' && shape.kind !== 'connector') return shape;
+  if (!shape.transform || !shape.geometry || !('preset' in shape.geometry)) return shape;
   const { preset, adjustValues = {} } = shape.geometry;
   const [width, height] = [shape.transform.width / EMU_PER_PIXEL, shape.transform.height / EMU_PER_PIXEL];
   const setting = (number: number, usual: number) =>
@@ -288,25 +283,31 @@ const STRAIGHT: Readonly<Record<string, readonly [(sides: Sides) => readonly Ste
     },
     'right',
   ],
-  parallelogram: [({ width, height, share }) => slanted(width, height, share(1, 25_000), 0), 'right'],
-  trapezoid: [({ width, height, share }) => slanted(width, height, share(1, 25_000), share(1, 25_000)), 'right'],
-};
-
-function slanted(width: number, height: number, left: number, right: number): Step[] {
-  return right > 0
-    ? [
-        [left, 0],
-        [width - right, 0],
-        [width, height],
-        [0, height],
-      ]
-    : [
-        [left, 0],
+  parallelogram: [
+    ({ width, height, share }) => {
+      const slope = share(1, 25_000);
+      return [
+        [slope, 0],
         [width, 0],
-        [width - left, height],
+        [width - slope, height],
         [0, height],
       ];
-}
+    },
+    'right',
+  ],
+  trapezoid: [
+    ({ width, height, share }) => {
+      const slope = share(1, 25_000);
+      return [
+        [slope, 0],
+        [width - slope, 0],
+        [width, height],
+        [0, height],
+      ];
+    },
+    'right',
+  ],
+};
 
 const ROUND: Readonly<Record<string, (sides: Sides) => string>> = {
   arc: (sides) => arc(sides, 0, sides.angle(1, 16_200_000), sides.angle(2, 0)),
