@@ -16,6 +16,7 @@ import { location, locationOrPath } from '../util/location.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import type { LiveDirectories } from '../workspaces/live-directories.ts';
 import { followRenamedWorkspaces } from '../workspaces/renamed-workspaces.ts';
+import { relistStandalone } from '../workspaces/standalone-storage.ts';
 import type { WorkspaceStore } from '../workspaces/workspace-store.ts';
 import { InventoryFile, isInWorkspaceRoots, protectsPlace } from './inventory-file.ts';
 import { InventoryRun } from './inventory-run.ts';
@@ -239,6 +240,7 @@ export class WorkspaceMigration {
         assertNotCopied(move);
         if (existsSync(this.store.catalogFile)) await followData(this.store, move);
       }
+      if (existsSync(this.store.catalogFile)) await relistStandalone(this.store);
       // An interrupted move may have left a conversation in two workspaces.
       await this.options.recoverTransfers();
       if (existsSync(this.store.catalogFile)) await followRenamedWorkspaces(this.store);

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, lstatSync, mkdirSync, realpathSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import {
   type ConversationTarget,
@@ -7,9 +7,11 @@ import {
   type WorkspaceEntry,
   type WorkspaceView,
 } from '../../contracts/workspace.ts';
+import { logHostError } from '../../node/diagnostic-log.ts';
 import { conflict } from '../../node/failure.ts';
 import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { toPosixPath } from '../../node/path.ts';
+import { realPath } from '../util/location.ts';
 import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
@@ -64,6 +66,30 @@ export async function ensureStandalone(
     });
   }
   return freeStorage(store, workspaceId, conversation.id);
+}
+
+/**
+ * Called at the start of a host. A list that was restored from a backup may lack such storage, and nobody can choose a
+ * folder in the system's own data.
+ */
+export async function relistStandalone(store: WorkspaceStore): Promise<void> {
+  const folder = realPath(join(store.userDataDirectory, 'standalone'));
+  if (folder === undefined) return;
+  const listed = new Set(store.catalog().entries.map(({ path }) => path));
+  for (const name of readdirSync(folder)) {
+    const directory = join(folder, name);
+    if (listed.has(toPosixPath(directory)) || !existsSync(join(directory, WORKSPACE_MANIFEST))) continue;
+    try {
+      const { value: manifest } = parseWorkspaceManifestStructured(
+        readJsonObject(workspaceMetadataPath(directory, WORKSPACE_MANIFEST)),
+      );
+      if (!manifest) continue;
+      await store.reserveStandaloneWorkspace(manifest.id, directory);
+      await store.publishWorkspace(manifest.id, manifest);
+    } catch (error) {
+      logHostError('standalone_not_listed', error, { path: directory });
+    }
+  }
 }
 
 function createDirectory(directory: string, known: WorkspaceEntry | undefined): void {

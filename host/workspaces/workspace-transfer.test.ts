@@ -21,6 +21,7 @@ import { bringOwnFiles } from '../sessions/user-file-copies.ts';
 import { conversationStatePath } from '../util/workspace-metadata.ts';
 import { removeLeftOvers } from './left-overs.ts';
 import { pendingWorkspaceTransfers, transferJournal } from './pending-transfers.ts';
+import { relistStandalone } from './standalone-storage.ts';
 import { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 import { WorkspaceTransfer } from './workspace-transfer.ts';
@@ -87,6 +88,17 @@ function expectWholeIn(directory: string) {
     readFileSync(conversationStatePath({ cwd: directory, conversationId: id }, 'geo-interactions/pick.json'), 'utf8'),
   ).toBe('{}');
 }
+
+test('a conversation in storage of its own is there again after an older list was restored', async () => {
+  const before = readJsonObject(data.store.catalogFile);
+  const { directory } = await transferOf().move(id, { target: 'standalone' });
+  writeJsonAtomic(data.store.catalogFile, before);
+  expect(() => data.store.findConversation(id)).toThrow(refusal('conversation_missing'));
+  await relistStandalone(data.store);
+  expectWholeIn(directory);
+  await transferOf().move(id, { target: target.workspaceId });
+  expectWholeIn(target.directory);
+});
 
 test('a conversation moves on, to storage of its own and back, and is always complete', async () => {
   const transfer = transferOf();
