@@ -386,9 +386,15 @@ const rpc = new RpcDispatch({
   preparation,
   diagnose: boundedDiagnostics(200),
   assertSystemReady,
-  assertCurrentSession(sessionId) {
+  assertCurrentSession(sessionId, needsWorkspace) {
     const session = sessions.get(sessionId);
-    if (session && workspaces.live(session.conversationId) === session) return;
+    if (session) {
+      const { conversationId, workspaceId } = session;
+      const live = needsWorkspace
+        ? workspaces.live(conversationId)
+        : workspaces.boundRuntime(conversationId, workspaceId);
+      if (live === session) return;
+    }
     throw conflict('conversation_not_active', 'The live conversation binding is no longer current.');
   },
 });

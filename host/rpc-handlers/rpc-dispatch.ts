@@ -13,14 +13,19 @@ const LEDGER_LIFE_MS = 10 * 60 * 1000;
 const MAXIMUM_COMMAND_ID_LENGTH = 200;
 /** People must be able to reach the login and the logs even while the data isn't ready. */
 const ALWAYS_OPEN = ['get_auth', 'set_auth', 'open_logs_directory'];
+/** A question covers the page until it is answered, so these must work even if the workspace's folder has been renamed. */
+const NEED_ONLY_THE_AGENT = ['abort', 'extension_ui_response'];
 
 export interface RpcDispatchOptions {
   /** Each type of command is in exactly one of them. */
   handlers: readonly RpcHandlerTable[];
   preparation: UpdatePreparation;
   assertSystemReady(): void;
-  /** Throws unless the live session is still its conversation's current one. */
-  assertCurrentSession(sessionId: string): void | Promise<void>;
+  /**
+   * Throws unless the live session is still its conversation's current one. Its workspace must be usable too, if the
+   * command needs that.
+   */
+  assertCurrentSession(sessionId: string, needsWorkspace: boolean): void | Promise<void>;
   /** Warns that a reliable command may not have reached the agent. */
   diagnose(code: string, fields: Record<string, unknown>): void;
 }
@@ -114,7 +119,8 @@ export class RpcDispatch {
 
   private async assertOpen(command: RpcCommand): Promise<void> {
     if (!ALWAYS_OPEN.includes(command.type)) this.options.assertSystemReady();
-    if (command.sessionId) await this.options.assertCurrentSession(command.sessionId);
+    const needsWorkspace = !NEED_ONLY_THE_AGENT.includes(command.type);
+    if (command.sessionId) await this.options.assertCurrentSession(command.sessionId, needsWorkspace);
   }
 }
 

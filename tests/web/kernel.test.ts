@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { existsSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import type { ModelServer } from '../model-server/model-server.ts';
@@ -79,6 +79,21 @@ test('a question that was answered or cancelled in one window disappears from th
   await eventually('the next question', () => questionIn(other)?.id !== first.id && questionIn(other));
   await page.kernel.commands.agent.abort(id);
   await eventually('no question', () => !questionIn(page) && !questionIn(other));
+});
+
+test('questions can be answered and runs be stopped although the folder was renamed', async () => {
+  const ask = { name: 'brelk_ask_user', arguments: { question: 'Which side?' } };
+  server.play([{ toolCalls: [ask] }, { toolCalls: [ask] }]);
+  const { id, directory, page, say } = await startConversation();
+  await say('Ask me');
+  const question = () => page.kernel.stores.extensionUi.get().current?.request;
+  const first = await eventually('the question', question);
+  renameSync(directory, `${directory}-2026`);
+  await page.kernel.commands.extensionUi.respond({ sessionId: id, id: first.id, response: { value: 'North' } });
+  await eventually('the next question', () => question()?.id !== first.id && question());
+  await page.kernel.commands.agent.abort(id);
+  await eventually('the end of the run', () => !question() && !page.kernel.stores.session.isStreaming(id));
+  expect(existsSync(directory)).toBe(false);
 });
 
 test('a file attached to a message appears in every window, even if the message steers a run', async () => {
