@@ -73,8 +73,8 @@ function moveAside(card: HTMLElement): void {
   const notices = document.querySelectorAll('.toast, .notice-bar');
   const { width, height } = card.getBoundingClientRect();
   const [right, bottom] = [innerWidth - width - MARGIN, innerHeight - height - MARGIN];
-  // Below the header, so that it stays in reach.
-  const top = Math.min(56, bottom);
+  // Below the header and the tabs, so that both stay in reach.
+  const top = Math.min(96, bottom);
   const corners = [
     [right, top],
     [right, bottom],
