@@ -14,7 +14,10 @@ export function BackgroundPrograms({ session }: { session: ConversationView | un
   return (
     <section className="background-programs" aria-label={label}>
       {isRunning && <span className="beacon" />}
-      <small>{label}</small>
+      <small>
+        {label}
+        {programs.length > 1 && ` · ${programs.length}`}
+      </small>
       <ul>
         {programs.map((program, index) => (
           <li key={`${index} ${program}`} title={program}>

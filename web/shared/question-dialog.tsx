@@ -53,16 +53,16 @@ export function QuestionDialog() {
 }
 
 function Programs({ work }: { work: readonly RunningWork[] }) {
-  const programs = work.flatMap(({ conversationName, commands }) =>
-    commands.map((command) => ({ command, conversationName })),
-  );
-  if (programs.length === 0) return null;
+  const conversations = work.filter(({ commands }) => commands.length > 0);
+  if (conversations.length === 0) return null;
   return (
     <ul className="running-programs">
-      {programs.map(({ command, conversationName }, index) => (
+      {conversations.map(({ conversationName, commands }, index) => (
         <li key={index}>
-          <code>{command}</code>
           <small>{conversationName}</small>
+          {commands.map((command, place) => (
+            <code key={place}>{command}</code>
+          ))}
         </li>
       ))}
     </ul>

@@ -161,7 +161,7 @@ export function createConversationFlow(options: ConversationFlowOptions) {
         });
       });
     const question = {
-      title: sessionTitle(session),
+      title: t('workspaceFlow.startNamed', { name: sessionTitle(session) }),
       text: t('workspaceFlow.stopSwitch'),
       consent: t('workspaceFlow.stopAndSwitch'),
     };
@@ -212,7 +212,8 @@ export function createConversationFlow(options: ConversationFlowOptions) {
       other && (stores.session.isStreaming(other.conversationId ?? '') || other.backgroundCommands?.length);
     if (session && other && !isAsked) {
       const consent = t('conversation.start');
-      const question = { title: sessionTitle(session), text: t('conversation.startInstead'), consent };
+      const title = t('workspaceFlow.startNamed', { name: sessionTitle(session) });
+      const question = { title, text: t('conversation.startInstead'), consent };
       if (!(await ask(question))) throw new Error(t('conversation.notStarted'));
     }
     await activate(id);

@@ -85,6 +85,7 @@ export const workspaceFlowMessages = {
     '此工作区中的另一个会话仍在执行或等待交互。确定停止它并切换？取消将返回正在执行的会话。',
     'Another conversation in this workspace is running or waiting for input. Stop it and switch? Cancel to return to it.',
   ],
+  'workspaceFlow.startNamed': ['启动“{{name}}”', 'Start “{{name}}”'],
   'workspaceFlow.stopAndSwitch': ['停止并切换', 'Stop and switch'],
   'workspaceFlow.stopClose': [
     '此会话仍有任务或待处理交互。停止后关闭？',
