@@ -13,18 +13,20 @@ export function DeletionDialog({ deletion }: { deletion: Deletion }) {
   const { workspace, record, isBusy, error } = pending;
   const texts = textsOf(pending);
   const isOnlyUnlisted = !record && isAbsent(workspace);
+  const description = t(texts.description, { name: record?.name ?? workspace.name });
   return (
     <ConfirmationDialog
       open
       title={t(texts.title)}
-      description={t(texts.description, { name: record?.name ?? workspace.name })}
+      // People first want to know where the workspace is.
+      description={isOnlyUnlisted ? failureText(workspace.error?.message) : description}
       confirmLabel={t(texts.confirm)}
       isBusy={isBusy}
       isHarmless={isOnlyUnlisted}
       onOpenChange={(isOpen) => !isOpen && deletion.cancel()}
       onConfirm={() => void deletion.confirm()}
     >
-      {isOnlyUnlisted ? <p>{failureText(workspace.error?.message)}</p> : <code>{workspace.path}</code>}
+      {isOnlyUnlisted ? <p>{description}</p> : <code>{workspace.path}</code>}
       <Alert>{error}</Alert>
     </ConfirmationDialog>
   );
