@@ -5,8 +5,9 @@ import type { MigrationInventory, MigrationItem, MigrationStatus } from '../../c
 import { desktopAdapter } from '../desktop/desktop-adapter.ts';
 import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { hindranceOf } from '../runtime/host-client.ts';
 import { randomUuid } from '../runtime/identity.ts';
-import { useSessionState } from '../runtime/kernel-hooks.ts';
+import { useRuntimeState, useSessionState } from '../runtime/kernel-hooks.ts';
 import { browserKernel, probeHostHealth } from '../runtime/page.ts';
 import { FailureLine } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
@@ -35,6 +36,7 @@ export function MigrationDiagnosticsDialog({ open, ...props }: DiagnosticsProps 
 function Diagnostics({ onOpenChange, workspace: opened }: DiagnosticsProps) {
   const { t } = useTranslation();
   const { workspaces } = useSessionState();
+  const { health } = useRuntimeState();
   // Decisions made here change the workspace, so follow the index.
   const workspace = workspaces.find(({ id }) => id === opened?.id) ?? opened;
   const [status, setStatus] = useState<StatusAnswer>();
@@ -135,7 +137,7 @@ function Diagnostics({ onOpenChange, workspace: opened }: DiagnosticsProps) {
       {status?.message && dataState === 'blocked' && (
         <>
           <p className="alert">{failureText(status.message)}</p>
-          <p>{t('workspaceFlow.indexRepairHelp')}</p>
+          <p>{t(health && hindranceOf(health) ? 'workspaceFlow.waitHelp' : 'workspaceFlow.indexRepairHelp')}</p>
         </>
       )}
       {items?.some(({ error: problem }) => problem) && <p>{t('workspaceFlow.sourceHelp')}</p>}

@@ -155,9 +155,13 @@ export const workspaceFlowMessages = {
     '原文件始终保留。在“查看报告与处理选项”中，可以重试、重新准备或隔离。',
     'The original files always stay. “View report and actions” lets you retry, prepare again or isolate them.',
   ],
+  'workspaceFlow.waitHelp': [
+    '在此期间，所有工作区都保持关闭，之后会自动继续。',
+    'All workspaces stay closed for as long as that lasts. Work then continues by itself.',
+  ],
   'workspaceFlow.indexRepairHelp': [
-    '在此之前，所有工作区都保持关闭。处理好后，请选择“重新盘点并继续”。',
-    'Until then, all workspaces stay closed. Once this is settled, choose “Rescan and continue”.',
+    '在解决之前，所有工作区都保持关闭。解决后，请选择“重新盘点并继续”。',
+    'All workspaces stay closed until this is settled. Then choose “Rescan and continue”.',
   ],
   'workspaceFlow.revision': ['版本 {{revision}}', 'revision {{revision}}'],
   'workspaceFlow.inspectReport': ['查看报告与处理选项', 'View report and actions'],
