@@ -1,7 +1,9 @@
-import { type MouseEvent, memo, type RefObject, useLayoutEffect, useRef } from 'react';
+import { type MouseEvent, memo, type RefObject, type SyntheticEvent, useLayoutEffect, useRef } from 'react';
+import { i18n } from '../../i18n/i18n.ts';
 import { useTranslation } from '../../i18n/use-translation.ts';
 import { finishMarkdown } from '../../markdown/markdown-text.tsx';
 import { showHeldPicture } from '../../shared/foreign-pictures.ts';
+import { pictureName } from './report-export.ts';
 import type { ReportHeading } from './report-html.ts';
 
 const ABOVE_HEADING = 16;
@@ -28,10 +30,18 @@ export function ReportArticle({
   }
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: it contains the buttons.
-    <div className="report-page" onClick={press}>
+    <div className="report-page" onClick={press} onErrorCapture={nameMissingPicture}>
       <ReportText ref={ref} html={html} />
     </div>
   );
+}
+
+/** Otherwise, a picture that can't be loaded would leave nothing but a gap. */
+function nameMissingPicture({ target }: SyntheticEvent): void {
+  if (!(target instanceof HTMLImageElement)) return;
+  const name = pictureName(target);
+  target.dataset.missing = name;
+  target.alt = i18n.t('workspace.imageLoadFailed', { name });
 }
 
 /** Drawn only once for each text, so that colours and images that are added later stay. */

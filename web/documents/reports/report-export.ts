@@ -14,8 +14,7 @@ export async function exportReportPdf(article: HTMLElement, title: string): Prom
     [...article.querySelectorAll('img')].map(async (image, index) => {
       const address = image.getAttribute('src');
       if (!address || address.startsWith('data:')) return;
-      const file = new URL(image.src).searchParams.get('path')?.replace(/^.*\//, '');
-      const name = [image.alt, file].filter(Boolean).join(' · ') || String(index + 1);
+      const name = pictureName(image) || String(index + 1);
       const failure = new Error(i18n.t('document.pictureMissing', { name }));
       copies[index]?.setAttribute('src', await imageAsDataUrl(image, failure));
     }),
@@ -25,6 +24,12 @@ export async function exportReportPdf(article: HTMLElement, title: string): Prom
   copy.prepend(style);
   const { url } = await browserKernel.commands.report.exportPdf(title, copy.outerHTML);
   await downloadFile(url);
+}
+
+/** Returns what the report calls the image, and the name of its file if that is in the workspace. */
+export function pictureName({ alt, src, dataset }: HTMLImageElement): string {
+  const file = URL.parse(src)?.searchParams.get('path')?.replace(/^.*\//, '');
+  return dataset.missing ?? [alt, file].filter(Boolean).join(' · ');
 }
 
 /** Enough for the width of a printed page. Otherwise a report's photographs could be more than the printer accepts. */
