@@ -88,10 +88,11 @@ function canBeRefused(value: unknown): boolean {
 }
 
 function single(place: (string | number)[], shown: LeftOutText): SingleText {
+  const text = messageText(shown.text).trim();
   return {
     key: JSON.stringify(place),
     isUsers: shown.source === 'message',
-    shown: { ...shown, text: messageText(shown.text).trim().slice(0, LONGEST_EXCERPT) },
+    shown: { ...shown, text: text.length > LONGEST_EXCERPT ? `${text.slice(0, LONGEST_EXCERPT)}…` : text },
   };
 }
 

@@ -159,7 +159,7 @@ function OutcomeFeedback({
     <div className="outcome" data-status={wasRetried ? 'retried' : outcome.status} role={reason ? 'alert' : 'status'}>
       <strong>{t(`conversation.${outcome.status}`)}</strong>
       {reason && !(said && reason === 'provider') && <p>{t(`conversation.failure.${reason}`)}</p>}
-      {said && <p>{said}</p>}
+      {said && <p className={reason === 'provider' ? undefined : 'note'}>{said}</p>}
       {reason && unconfirmedTool && <p>{t('conversation.tool.retryUnconfirmed')}</p>}
       <small>{t('conversation.diagnostic', { id: diagnosticId })}</small>
       {reason && onRetry && (
