@@ -124,7 +124,7 @@ export function assertNotReplaced(): void {
     checkedAt = Date.now();
     for (const [nonce, lease] of heldLeases) if (lease.onLost && isLost(lease)) lose(nonce);
   }
-  if (isReplaced) throw busy('Another Host has taken over this data while this one was asleep.');
+  if (isReplaced) throw busy('Another Orbanquel Agent has taken over this data while this one was asleep.');
 }
 
 /** Returns when programs that end with a lease have had the time to do so after it was taken over by this process. */

@@ -215,7 +215,7 @@ export const CONVERSATION_FAILURES = [
     '{{folder}} and {{other}} have the same conversations, because one is a copy of the other. In the copy, rename the hidden folder .brelk until you have chosen the original.',
   ],
   [
-    '{{folder}} 是不在您列表中的工作区，可能有人正在其中工作。{{traces}}请选择其中的一个文件夹；或将其隐藏文件夹 .brelk 改名（可以改回），然后重新选择。',
+    '{{folder}} 是不在列表中的工作区，可能有人正在其中工作。{{traces}}请选择其中的一个文件夹；或将其隐藏文件夹 .brelk 改名（可以改回），然后重新选择。',
     '{{folder}} is a workspace that isn’t in your list, and somebody may be working there. {{traces}} Choose a folder inside it. Or rename its hidden folder .brelk, which can be undone, and choose it again.',
   ],
   [
@@ -335,7 +335,7 @@ export const CONVERSATION_FAILURES = [
   ],
   ['没有证据表明此目录可由应用删除。', 'This directory has no physical deletion ownership proof.'],
   [
-    '无法证明 {{path}} 由 Orbanquel Agent 创建，因此不会删除该文件夹。您可以自行删除，然后将该工作区从列表中移除。',
+    '无法证明 {{path}} 由 Orbanquel Agent 创建，因此不会删除该文件夹。你可以自行删除，然后将该工作区从列表中移除。',
     'Nothing proves that Orbanquel Agent created {{path}}, so it doesn’t delete that folder. You can delete it yourself, and then take the workspace off the list.',
   ],
   [
@@ -360,11 +360,11 @@ export const CONVERSATION_FAILURES = [
     '{{path}} can’t be changed ({{code}}). Check its permissions and its drive.',
   ],
   [
-    '{{file}} 缺失。如果您自己有备份，请从中恢复。',
+    '{{file}} 缺失。如果你自己有备份，请从中恢复。',
     '{{file}} is missing. If you have a backup of your own, restore it from there.',
   ],
   [
-    '{{file}} 已损坏，且没有上一版本。如果您自己有备份，请从中恢复。',
+    '{{file}} 已损坏，且没有上一版本。如果你自己有备份，请从中恢复。',
     '{{file}} is damaged. It has no previous version. If you have a backup of your own, restore it from there.',
   ],
   [
@@ -385,7 +385,7 @@ export const CONVERSATION_FAILURES = [
   ],
   [
     '此工作台休眠期间，另一个工作台已接管这些数据。',
-    'Another Host has taken over this data while this one was asleep.',
+    'Another Orbanquel Agent has taken over this data while this one was asleep.',
   ],
   [
     '另一个工作台正在使用此 Agent 目录，或无法确认其归属。',

@@ -1,7 +1,7 @@
 /** Failures and notices when somebody opens a drawing, in the words of the host, the drawing engine or the viewer. */
 export const DRAWING_FAILURES = [
   [
-    '这个文件在这里编辑过之后，又被其他程序修改，因此作为单独的图纸打开。可以让智能体把两份图纸合并。',
+    '这个文件在这里编辑过之后，又被其他程序修改，因此作为单独的图纸打开。可以让 Agent 把两份图纸合并。',
     'This file was changed by another program after it had been edited here, so it opened as a drawing of its own. The agent can join the two.',
   ],
   [

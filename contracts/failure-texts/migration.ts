@@ -152,7 +152,7 @@ export const MIGRATION_FAILURES = [
     'The folder of this history is a link. Put the folder itself in its place, or isolate the history.',
   ],
   [
-    '无法证明此文件夹由 Orbanquel Agent 创建，因此不会删除。您可以自行删除。',
+    '无法证明此文件夹由 Orbanquel Agent 创建，因此不会删除。你可以自行删除。',
     'Nothing proves that Orbanquel Agent created this folder, so it doesn’t delete it. You can delete it yourself.',
   ],
   [
