@@ -1,8 +1,11 @@
 import { join } from 'node:path';
-import { runnerImport } from 'vite';
+import { setup } from '../../scripts/setup.mjs';
 
 /** `node tests/model-server/start.mjs [port]`: a model without a key, to click through the workbench. */
 
+// In a fresh clone, the workbench may still be installing the libraries.
+await setup([]);
+const { runnerImport } = await import('vite');
 const load = async (name) => {
   const { module } = await runnerImport(join(import.meta.dirname, name), { configFile: false, logLevel: 'error' });
   return module;
