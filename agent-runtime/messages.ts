@@ -44,9 +44,7 @@ export interface AnswerTextPart extends TextPart {
 export interface ThinkingPart {
   type: 'thinking';
   thinking: string;
-  /**
-   * The name of the member in which the server sent the reasoning. It expects it back under the same name.
-   */
+  /** The name of the member in which the server sent the reasoning. It expects it back under the same name. */
   field?: string;
   /** The server's signature for this reasoning. It is returned unread. */
   signature?: string;

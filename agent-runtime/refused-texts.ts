@@ -1,6 +1,7 @@
 import type { HistoryEntry } from '../contracts/extension.ts';
 import { messageText } from '../contracts/message-text.ts';
 import type { LeftOutText } from '../contracts/run-feedback.ts';
+import { shortened } from '../contracts/shortened.ts';
 import { TASK_HEADING } from './compaction.ts';
 import { entryMessage, type Message, partsOf, type ToolCallPart, toolCallsOf } from './messages.ts';
 
@@ -88,11 +89,10 @@ function canBeRefused(value: unknown): boolean {
 }
 
 function single(place: (string | number)[], shown: LeftOutText): SingleText {
-  const text = messageText(shown.text).trim();
   return {
     key: JSON.stringify(place),
     isUsers: shown.source === 'message',
-    shown: { ...shown, text: text.length > LONGEST_EXCERPT ? `${text.slice(0, LONGEST_EXCERPT)}…` : text },
+    shown: { ...shown, text: shortened(messageText(shown.text).trim(), LONGEST_EXCERPT) },
   };
 }
 

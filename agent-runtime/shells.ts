@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { basename, sep } from 'node:path';
+import { shortened } from '../contracts/shortened.ts';
 import { programPath } from '../node/search-path.ts';
 import { findProcesses, type LivingProcess } from './living-processes.ts';
 
@@ -29,6 +30,7 @@ const MARK = { name: 'ORBANQUEL_COMMAND', value: `${process.pid}.${Date.now()}.`
 const MARK_TEXT = `${MARK.name}=${MARK.value}`;
 /** A function of this name, which every Bash below the command knows. Agents forget how to open something. */
 const OPENER = { 'BASH_FUNC_xdg-open%%': `() { env -u ${MARK.name} setsid -f xdg-open "$@"; }` };
+
 interface Shell {
   child: ChildProcess;
   /** The id of its process, which is also that of its session. */
@@ -156,19 +158,18 @@ export function onBackgroundChange(listener: typeof announce): void {
 function nameOf({ pid, shell, words }: LivingProcess, running: readonly LivingProcess[]): string {
   const [program = '', ...parameters] = words;
   if (!parameters.join(' ').startsWith(`-c ${JOIN_OUTPUTS}`)) {
-    return shortened([basename(program), ...parameters].join(' ').replaceAll(process.cwd() + sep, ''));
+    return inOneLine([basename(program), ...parameters].join(' ').replaceAll(process.cwd() + sep, ''));
   }
   // This is a part of the agent's own shell, such as "cd runs && simulate &". If it runs several programs in turn, none
   // of them stands for the whole.
   const child = running.find(({ parentPid }) => parentPid === pid);
   if (child && !firstPrograms.has(pid)) firstPrograms.set(pid, child.pid);
   if (child && firstPrograms.get(pid) === child.pid) return nameOf(child, running);
-  return shortened(shells.get(shell)?.command ?? '');
+  return inOneLine(shells.get(shell)?.command ?? '');
 }
 
-function shortened(name: string): string {
-  const line = name.replace(/\s+/g, ' ').trim();
-  return line.length > LONGEST_NAME ? `${line.slice(0, LONGEST_NAME)}…` : line;
+function inOneLine(name: string): string {
+  return shortened(name.replace(/\s+/g, ' ').trim(), LONGEST_NAME);
 }
 
 function check(): void {

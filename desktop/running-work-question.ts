@@ -1,4 +1,5 @@
 import type { RunningWork } from '../contracts/running-work.ts';
+import { shortened } from '../contracts/shortened.ts';
 import type { NativeText } from './native-text.ts';
 import type { Question } from './platform/platform.ts';
 
@@ -10,8 +11,8 @@ const MOST_LINES = 8;
 export function runningWorkQuestion(work: readonly RunningWork[], text: NativeText): Question {
   const lines = work.flatMap(({ conversationName, commands }) =>
     commands.length > 0
-      ? commands.map((command) => `• ${shortened(command)}  (${shortened(conversationName)})`)
-      : [`• ${shortened(conversationName)}`],
+      ? commands.map((command) => `• ${inOneLine(command)}  (${inOneLine(conversationName)})`)
+      : [`• ${inOneLine(conversationName)}`],
   );
   const more = lines.length - MOST_LINES;
   if (more > 0) lines.splice(MOST_LINES, more, text(`另有 ${more} 项`, `and ${more} more`));
@@ -24,7 +25,6 @@ export function runningWorkQuestion(work: readonly RunningWork[], text: NativeTe
   };
 }
 
-function shortened(text: string): string {
-  const line = text.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]+/gu, ' ').trim();
-  return line.length > LONGEST_LINE ? `${line.slice(0, LONGEST_LINE)}…` : line;
+function inOneLine(text: string): string {
+  return shortened(text.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]+/gu, ' ').trim(), LONGEST_LINE);
 }

@@ -92,8 +92,7 @@ async function deleteItem(context: MigrationContext, item: MigrationItem): Promi
 async function deleteDirectory(context: MigrationContext, item: MigrationItem): Promise<void> {
   const identity = lstatSync(item.path);
   if (!identity.isDirectory() || realpathSync(item.path) !== resolve(item.path)) {
-    const message = NOT_OURS;
-    throw conflict('workspace_identity_conflict', message);
+    throw conflict('workspace_identity_conflict', NOT_OURS);
   }
   // A host that was killed in the last steps has left nothing that could prove whose the folder was.
   if (isEmptied(item.path)) return removeEmptied(item.path);
@@ -156,8 +155,9 @@ async function assertNoOtherHistory(
           'A conversation of this folder has changed since it was isolated, so the folder isn’t deleted.',
         );
       }
-    } else if (overlaps(header.cwd))
+    } else if (overlaps(header.cwd)) {
       throw busy('Another conversation of an earlier version is in this folder, so it isn’t deleted.');
+    }
   }
 }
 

@@ -1,5 +1,7 @@
 import { parseCitationEnvelope } from '../../contracts/citation.ts';
+import { shortened } from '../../contracts/shortened.ts';
 
+/** Enough to tell which id belongs to which of the texts. */
 const SHOWN_CHARACTERS = 30;
 
 /**
@@ -21,14 +23,8 @@ export function whatToCite(citations: unknown): object | undefined {
           evidenceId,
           contentKind,
           locator,
-          text: text && beginningOf(text),
+          text: text && shortened(text, SHOWN_CHARACTERS),
         })),
     })),
   };
-}
-
-/** Is enough to tell which id belongs to which of the texts. */
-function beginningOf(text: string): string {
-  const characters = [...text];
-  return characters.length > SHOWN_CHARACTERS ? `${characters.slice(0, SHOWN_CHARACTERS).join('')}…` : text;
 }
