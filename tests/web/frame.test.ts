@@ -177,6 +177,27 @@ test('a workspace whose folder is missing can be taken off the list, and comes b
   await page.getByText('How many?').first().waitFor();
 });
 
+test('a renamed folder opens after a yes to the end of what an agent has left running there', async () => {
+  const directory = join(host.home, 'crossings');
+  mkdirSync(directory);
+  const workspace = { kind: 'folder', name: 'Crossings', directory };
+  const talk = await openConversation(host, await createConversation(host, { name: 'Zebras', workspace }));
+  await talk.say('!tool bash {"command": "sleep 600 >/dev/null 2>&1 &"}');
+  await talk.settled();
+  renameSync(directory, `${directory}-2026`);
+
+  const page = await openPage();
+  await sidebar(page).getByRole('button', { name: 'Open workspace' }).click();
+  const form = page.getByRole('dialog', { name: 'Open workspace' }).first();
+  await form.getByRole('button', { name: 'Open an existing folder' }).click();
+  await form.getByRole('textbox', { name: 'Folder path' }).fill(`${directory}-2026`);
+  await form.getByRole('button', { name: 'Enter workspace' }).click();
+  await page.getByText('sleep 600').last().waitFor();
+  await page.getByRole('button', { name: 'Stop and switch' }).click();
+  await row(page, 'Initial analysis').waitFor();
+  expect(await indexed()).toEqual(['Crossings: Zebras, Initial analysis']);
+});
+
 test("a creation whose answer was lost isn't repeated", async () => {
   const page = await openPage();
   const requestIds: string[] = [];

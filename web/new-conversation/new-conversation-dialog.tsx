@@ -174,13 +174,24 @@ export function NewConversationDialog({
     }
   }
 
+  const stopQuestion = {
+    title: t(titleOf(mode, workspace)),
+    text: t('workspaceFlow.stopSwitch'),
+    consent: t('workspaceFlow.stopAndSwitch'),
+  };
+
   async function create() {
     const name = taskName.trim() || t(workspace ? 'workspaceFlow.untitled' : 'workspaceFlow.initialAnalysis');
     const input = { workspace: place.target(), name, model, profile, domainId };
     const text = JSON.stringify(input);
     const requestId = requestIds.current.get(text) ?? randomUuid();
     requestIds.current.set(text, requestId);
-    const session = await browserKernel.commands.session.create({ ...input, requestId });
+    const { session: commands } = browserKernel.commands;
+    // An agent may still be working in a folder that was renamed.
+    const session = await endingWork(async (_, work) => {
+      for (const { conversationId } of work) await commands.close(conversationId, true);
+      return commands.create({ ...input, requestId });
+    }, stopQuestion);
     browserKernel.dispatch({ type: 'session/created', session });
     await refreshIndex();
     change({ model: '' });
@@ -208,15 +219,10 @@ export function NewConversationDialog({
       modelSpec: model,
       profile,
     };
-    const question = {
-      title: t(titleOf(mode, workspace)),
-      text: t('workspaceFlow.stopSwitch'),
-      consent: t('workspaceFlow.stopAndSwitch'),
-    };
     // When the host refuses to end something, it has already stored the configuration.
     const activate = (stopCurrent: boolean) =>
       session.activate(confirmationId, stopCurrent ? { stopCurrent } : { confirmCurrentConfiguration });
-    await afterLastRun(session, [workspace.id], () => endingWork(activate, question));
+    await afterLastRun(session, [workspace.id], () => endingWork(activate, stopQuestion));
     await refreshIndex();
     onCreated(confirmationId, false);
     onOpenChange(false);

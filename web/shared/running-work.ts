@@ -17,15 +17,16 @@ export class WorkGoesOn extends Error {
 
 /**
  * Does something that may end what agents are doing. If the host refuses for that reason, the user is asked once, about
- * everything that would end. The question's own text is for agents that are working or waiting for their user.
+ * everything that would end. The question's own text is for agents that are working or waiting for their user. After a
+ * yes, `carryOut` is also told what the user has agreed to end.
  */
 export async function endingWork<Result>(
-  carryOut: (stopCurrent: boolean) => Promise<Result>,
+  carryOut: (stopCurrent: boolean, work: readonly RunningWork[]) => Promise<Result>,
   question: Question,
   ask = askUser,
 ): Promise<Result> {
   try {
-    return await carryOut(false);
+    return await carryOut(false, []);
   } catch (cause) {
     const work = workIn(cause);
     // A workspace may also be busy in ways that nobody's consent would end.
@@ -33,7 +34,7 @@ export async function endingWork<Result>(
     const hasCommands = work.some(({ commands }) => commands.length > 0);
     const text = hasCommands ? i18n.t('workspaceFlow.stopCommands') : question.text;
     if (!(await ask({ ...question, text, work }))) throw new WorkGoesOn(hasCommands);
-    return carryOut(true);
+    return carryOut(true, work);
   }
 }
 
