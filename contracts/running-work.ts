@@ -1,4 +1,4 @@
-/** What would end together with a conversation's agent. Nobody ends it without the user's consent, and he is told it. */
+/** What would end together with a conversation's agent. The user is told of it, and has to agree. */
 export interface RunningWork {
   conversationId: string;
   conversationName: string;

@@ -24,8 +24,9 @@ import { replaceFile } from './replace-file.ts';
 
 /**
  * The evidence registered by a workspace's conversations, in one file. Whatever is registered is on the disk when the
- * call returns, and stays unchanged for good, except for the title and the description of a source. A registration is stored completely or not at all, and simultaneous ones
- * don't overwrite each other. Registries that are handed out are never modified.
+ * call returns, and stays unchanged for good, except for the title and the description of a source. A registration is
+ * stored completely or not at all, and simultaneous ones don't overwrite each other. Registries that are handed out are
+ * never modified.
  */
 
 const PAGE_LIMIT = 200;

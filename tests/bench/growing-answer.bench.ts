@@ -5,8 +5,8 @@ import { createConversation, useModel } from '../support/conversations.ts';
 import { startHost } from '../support/host.ts';
 
 /**
- * How long a growing answer holds up a slow page, with every kind of text. Work is measured in the page's own time, which other
- * programs on the machine hardly change; the baseline is an answer of plain words.
+ * How long a growing answer holds up a slow page, with every kind of text. Work is measured in the page's own time,
+ * which other programs on the machine hardly change; the baseline is an answer of plain words.
  */
 
 const LENGTH = 8_000;

@@ -18,8 +18,8 @@ interface FileListingState {
 
 /**
  * Lists the files of one folder. This is the conversation's workspace whenever the list is opened or the conversation
- * moves to another one, and then the folder that the user goes to. The list is loaded again when the conversation gets attachments, because they are files of the
- * workspace.
+ * moves to another one, and then the folder that the user goes to. The list is loaded again when the conversation gets
+ * attachments, because they are files of the workspace.
  */
 export function useFileListing(
   conversationId: string | undefined,

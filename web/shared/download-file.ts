@@ -5,8 +5,8 @@ const ADDRESS_LIFE_MS = 1_000;
 
 /**
  * Saves a file from the host. The desktop application does this itself, and tells when it is done. Browsers show their
- * downloads themselves. There the link is marked as a download, so that an error of the host becomes a failed download instead of replacing the
- * workbench.
+ * downloads themselves. There the link is marked as a download, so that an error of the host becomes a failed download
+ * instead of replacing the workbench.
  */
 export async function downloadFile(address: string): Promise<void> {
   const { orbanquelDesktop } = window;
