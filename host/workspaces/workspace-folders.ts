@@ -8,7 +8,7 @@ import {
   type WorkspaceManifest,
 } from '../../contracts/workspace.ts';
 import { conflict, type Failure, failureCode } from '../../node/failure.ts';
-import { damagedFile, missingFile, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { damagedFile, missingFile, readJsonObject } from '../../node/json-storage.ts';
 import { isSamePath, isWithin, toPosixPath } from '../../node/path.ts';
 import { readFirstLine } from '../util/first-line.ts';
 import { HISTORY_HEADER_LIMIT } from '../util/history-files.ts';
@@ -37,7 +37,6 @@ export type FolderIdentity =
 
 type Entries = readonly WorkspaceEntry[];
 
-const COPIED_RECORDS = '.brelk/copied-workspaces';
 /** How long the creation of a workspace may take. */
 const CREATION_MS = 60_000;
 const HIDDEN = ['EACCES', 'EPERM'];
@@ -205,32 +204,6 @@ function damagedRecords(file: string): Failure {
     'metadata_corrupt',
     `${damaged.message} Or rename the hidden folder .brelk, which can be undone, and choose this folder again, which then begins anew.`,
   );
-}
-
-/**
- * Keeps the list of conversations that came with a copied folder, for the time when the original is gone. Only then may
- * the copy's own list take its place. What came earlier stays, because this list may be an older one.
- */
-export function keepCopied(folder: string, records: WorkspaceManifest): void {
-  const listed = new Set(records.conversations.map(({ id }) => id));
-  const earlier = copiedRecords(folder).find((kept) => kept.records.id === records.id)?.records.conversations ?? [];
-  const conversations = [...records.conversations, ...earlier.filter(({ id }) => !listed.has(id))];
-  writeJsonAtomic(workspaceMetadataPath(folder, `${COPIED_RECORDS}/${records.id}.json`), { ...records, conversations });
-}
-
-/** Returns the lists of conversations that came with a copied folder. Whatever else is beside them is passed over. */
-export function copiedRecords(folder: string): { file: string; records: WorkspaceManifest }[] {
-  const kept = workspaceMetadataPath(folder, COPIED_RECORDS);
-  if (!existsSync(kept)) return [];
-  return readdirSync(kept).flatMap((name) => {
-    const file = join(kept, name);
-    try {
-      const { value: records } = parseWorkspaceManifestStructured(readJsonObject(file));
-      return records && name === `${records.id}.json` ? { file, records } : [];
-    } catch {
-      return [];
-    }
-  });
 }
 
 /** Returns the id in the folder's records, null if they can't be read, and undefined if there are none. */

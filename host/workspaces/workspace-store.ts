@@ -25,11 +25,12 @@ import { fileVersion } from '../util/file-version.ts';
 import { realPath } from '../util/location.ts';
 import { WORKSPACE_MANIFEST, workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { namedDirectory, ownPlace } from './conversation-place.ts';
+import { keepCopied } from './copied-records.ts';
 import { FormerWorkspaces } from './former-workspaces.ts';
 import * as frozenPlans from './frozen-plans.ts';
 import * as histories from './history-binding.ts';
 import { LiveDirectories } from './live-directories.ts';
-import { keepCopied, WorkspaceFolders } from './workspace-folders.ts';
+import { WorkspaceFolders } from './workspace-folders.ts';
 
 /**
  * The only writer of the workspace catalog and of the manifests. Every change is based on what the disk contains while
