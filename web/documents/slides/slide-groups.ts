@@ -13,7 +13,8 @@ const HALF_TURN = 10_800_000;
 
 /**
  * Replaces groups by their members, at the place and size that these have on the slide. The slide library would enlarge
- * lines and letters along with a group, and members may be measured in units thousands of times larger.
+ * lines and letters along with a group, and members may be measured in units thousands of times larger. Every shape that
+ * stands by itself then gets upright text and its true outline.
  */
 export function withoutGroups(source: PptxSourceModel): PptxSourceModel {
   const ungroup = <Part extends { readonly shapes: readonly SourceShapeNode[] }>(part: Part): Part => ({

@@ -1,5 +1,5 @@
 import { asEmu, type PptxSourceModel, type SourceParagraph, type SourceShapeNode } from '@pptx-glimpse/document';
-import { DEFAULT_MARGIN, DEFAULT_SIDE_MARGIN, heightOfParagraph, heightOfText } from './slide-table-heights.ts';
+import { DEFAULT_MARGIN, DEFAULT_SIDE_MARGIN, heightOfParagraph, heightOfText } from './slide-text-heights.ts';
 
 /** Says where text goes that is longer than its shape. The slide library always lets it run out at the bottom. */
 export function withOverflow(source: PptxSourceModel): PptxSourceModel {

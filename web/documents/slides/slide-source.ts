@@ -39,7 +39,8 @@ export async function readSlides(written: Readonly<Record<string, Uint8Array>>):
     for (const [name, text] of Object.entries(slide.written())) mended[name] = strToU8(text);
   }
   drawMetafiles(mended);
-  return withOverflow(withRowHeights(withInheritance(withoutGroups(readPptx(zipSync(mended, { level: 0 }))))));
+  const corrections = [withoutGroups, withInheritance, withRowHeights, withOverflow];
+  return corrections.reduce((source, correct) => correct(source), readPptx(zipSync(mended, { level: 0 })));
 }
 
 /** Converts the pictures in which Windows programs show embedded objects, because the library can draw few of them. */
