@@ -355,6 +355,7 @@ export const CONVERSATION_FAILURES = [
     '没有空间保存 {{path}}。请在该磁盘上腾出空间后重试。',
     'There is no room left for {{path}}. Free some on that disk and try again.',
   ],
+  ['磁盘已满。请在该磁盘上腾出空间后重试。', 'The disk is full. Free some room on it and try again.'],
   [
     '无法更改 {{path}}（{{code}}）。请检查其权限和所在磁盘。',
     '{{path}} can’t be changed ({{code}}). Check its permissions and its drive.',

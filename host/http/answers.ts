@@ -74,11 +74,16 @@ export function errorMessage(error: unknown): string {
 /** The system only names the reason. People also need to know what to do. */
 function diskRefusal(error: unknown): string | undefined {
   const code = failureCode(error) ?? '';
-  const { path, syscall } = asRecord(error) ?? {};
-  if (typeof path !== 'string' || syscall === undefined) return undefined;
+  const { path, dest, syscall } = asRecord(error) ?? {};
+  if (syscall === undefined) return undefined;
+  const isFull = NO_ROOM.has(code);
+  // A copy lacks room where it goes to.
+  const file = isFull && typeof dest === 'string' ? dest : path;
+  // The system knows no name for a file that was already open.
+  if (typeof file !== 'string') return isFull ? 'The disk is full. Free some room on it and try again.' : undefined;
   // Files are written under another name first.
-  const place = path.replace(/(?:\.bak)?\.[0-9a-f-]{36}\.tmp$/, '');
-  if (NO_ROOM.has(code)) return `There is no room left for ${place}. Free some on that disk and try again.`;
+  const place = file.replace(/(?:\.bak)?\.[0-9a-f-]{36}\.tmp$/, '');
+  if (isFull) return `There is no room left for ${place}. Free some on that disk and try again.`;
   if (REFUSED.has(code)) return `${place} can’t be changed (${code}). Check its permissions and its drive.`;
   return undefined;
 }
