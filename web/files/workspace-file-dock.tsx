@@ -70,11 +70,12 @@ export function WorkspaceFileDock({
 
   function openItem(item: WorkspaceFileEntry) {
     if (!session) return;
+    // It was about another file.
+    setError(undefined);
     if (item.isDirectory) void list(item.path);
     else if (isOnCanvas(item.path)) {
       // Close the cards that are still in the middle of the window, because they would cover the canvas.
       setCards((former) => former.filter(({ path }) => placed.current.has(path)));
-      setError(undefined);
       openDocument({ sessionId: session.id, title: item.name, path: item.path }, (cause) =>
         setError(failureText(cause, t('canvas.cad.openFailed'))),
       );
