@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { asRecord } from '../../contracts/common.ts';
 import type { PlatformOverview } from '../../contracts/platform-overview.ts';
 import { failureCode } from '../i18n/failure-text.ts';
+import { hindranceOf } from '../runtime/host-client.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { useStoreSelector } from '../runtime/use-store.ts';
 
@@ -25,6 +26,8 @@ export interface OverviewReload {
 export function usePlatformOverview(occasion: unknown): OverviewReload {
   const { session, runtime } = browserKernel.stores;
   const isHostReady = useStoreSelector(runtime, ({ health }) => health?.dataState === 'ready');
+  /** The workbench already says so, and there is nothing to retry. */
+  const isHostWaiting = useStoreSelector(runtime, ({ health }) => Boolean(health && hindranceOf(health)));
   const conversationId = useStoreSelector(session, ({ activeSessionId }) => activeSessionId);
   const observation = useStoreSelector(
     session,
@@ -57,8 +60,8 @@ export function usePlatformOverview(occasion: unknown): OverviewReload {
   const reload = useCallback(() => setCount((former) => former + 1), []);
   return {
     overview,
-    isLoading: state === 'loading',
-    hasFailed: state === 'failed',
+    isLoading: state === 'loading' || isHostWaiting,
+    hasFailed: state === 'failed' && !isHostWaiting,
     reload,
     replace: setOverview,
   };
