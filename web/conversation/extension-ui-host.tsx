@@ -74,7 +74,8 @@ function Toast({ notice, onClose }: { notice: Notice; onClose: () => void }) {
   }, [notice]);
 
   return (
-    <div className="toast" role="status" data-kind={notice.kind}>
+    // An open dialog closes when somebody presses outside of it, and this isn't about the dialog.
+    <div className="toast" role="status" data-kind={notice.kind} onPointerDown={(event) => event.stopPropagation()}>
       <div>
         <strong>{notice.title}</strong>
         <p>{notice.text}</p>
