@@ -270,7 +270,7 @@ export const conversationMessages = {
   'conversation.steerPlaceholder': ['输入内容以引导当前任务…', 'Guide the current task…'],
   'conversation.missingParts': [
     '本会话暂时没有以下模块或数据：{{names}}。它们已被移除或不可用；重新安装或恢复后，会话下次启动时会自动使用。',
-    'This conversation goes on without {{names}}, which was removed or isn’t available. Once it is back, the conversation uses it again from its next start.',
+    'Removed or not available: {{names}}. This conversation goes on without, and uses everything again that is back when it next starts.',
   ],
   'conversation.compacting': ['正在整理上下文…', 'Compacting context…'],
   'conversation.contextUsage': [
