@@ -1,5 +1,6 @@
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
+import { focusWhileScrolling } from '../shared/scroll-focus.ts';
 
 /**
  * What the agent has started and left running, such as a simulation or a server. If the agent ends unexpectedly, this
@@ -18,7 +19,7 @@ export function BackgroundPrograms({ session }: { session: ConversationView | un
         {label}
         {programs.length > 1 && ` · ${programs.length}`}
       </small>
-      <ul>
+      <ul ref={focusWhileScrolling}>
         {programs.map((program, index) => (
           <li key={`${index} ${program}`} title={program}>
             <code>{program}</code>
