@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { WorkspaceIndex } from '../../contracts/workspace-index.ts';
 import { createBrowserKernel } from '../runtime/browser-kernel.ts';
 import { createConversationFlow } from './conversation-flow.ts';
 
@@ -81,4 +82,31 @@ test('the end of a long conversation is not taken for all of it when the rest fa
   await flow.select('c');
   expect(kernel.stores.conversation.find('c')?.snapshotEntries).toEqual([said('one'), said('two')]);
   expect(notices.slice(-2)).toEqual(['磁盘正忙', '磁盘正忙 is over']);
+});
+
+test('a conversation whose folder was away loads by itself once the folder is back', async () => {
+  let isAway = true;
+  const kernel = createBrowserKernel({
+    transport: { subscribe: () => () => {} },
+    async http() {
+      if (isAway) return Response.json({ error: 'away', code: 'workspace_missing' }, { status: 404 });
+      const snapshot = { entries: [{ message: { role: 'user', content: 'Count' } }] };
+      return Response.json({ workspace: { id: 'ws' }, conversation: { id: 'c' }, runtime: null, snapshot });
+    },
+  });
+  const list = () => {
+    const conversations = isAway ? [] : [{ record: { id: 'c' } }];
+    const workspace = { id: 'ws', path: '/roads', revision: isAway ? null : 1, conversations };
+    kernel.dispatch({ type: 'session/indexReceived', index: { workspaces: [workspace] } as unknown as WorkspaceIndex });
+  };
+  const notices: string[] = [];
+  const notify = (notice: string, isOver = false) => notices.push(`${notice}${isOver ? ' is over' : ''}`);
+  const flow = createConversationFlow({ kernel, notify, ask: async () => false });
+  kernel.dispatch({ type: 'session/created', session: { id: 'c', liveSessionId: null } });
+  list();
+  await flow.select('c');
+  isAway = false;
+  list();
+  await expect.poll(() => kernel.stores.conversation.find('c')?.snapshotEntries.length).toBe(1);
+  await expect.poll(() => notices.at(-1)).toMatch(/away is over$/);
 });

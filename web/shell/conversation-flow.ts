@@ -51,6 +51,13 @@ export function createConversationFlow(options: ConversationFlowOptions) {
   const loaded = new Set<string>();
   let selection = 0;
   let isRestored = false;
+  /** Why the last conversation couldn't be loaded. */
+  let failure = '';
+  let seen: { id: string | null; workspaces?: readonly WorkspaceIndexEntry[]; isListed: boolean } = {
+    id: null,
+    isListed: false,
+  };
+  stores.session.subscribe(followFolder);
 
   async function select(id: string): Promise<void> {
     if (!stores.session.find(id)) {
@@ -59,23 +66,43 @@ export function createConversationFlow(options: ConversationFlowOptions) {
       dispatch({ type: 'session/created', session });
     }
     selection += 1;
-    const mine = selection;
     dispatch({ type: 'session/activated', sessionId: id });
     store(ACTIVE_KEY, id);
-    isLoading.set(!loaded.has(id));
     notify('');
     options.onLeave?.(id);
+    await open(id);
+  }
+
+  async function open(id: string): Promise<void> {
+    const mine = selection;
+    isLoading.set(!loaded.has(id));
     try {
       await show(id, () => mine === selection);
+      if (failure) notify(failure, true);
+      failure = '';
       if (mine === selection) {
         loaded.delete(id);
         loaded.add(id);
         forgetOldHistories();
       }
     } catch (cause) {
-      if (mine === selection) notify(failureText(cause, t('app.error.loadSnapshot')));
+      if (mine === selection) {
+        failure = failureText(cause, t('app.error.loadSnapshot'));
+        notify(failure);
+      }
     }
     if (mine === selection) isLoading.set(false);
+  }
+
+  /** Loads the conversation in view again once its folder is back, or has been found where it is now. */
+  function followFolder(): void {
+    const state = stores.session.get();
+    const { activeSessionId: id, workspaces } = state;
+    if (id === seen.id && workspaces === seen.workspaces) return;
+    const isListed = id !== null && indexedConversation(state, id) !== undefined;
+    const isBack = isListed && id === seen.id && !seen.isListed;
+    seen = { id, workspaces, isListed };
+    if (isBack) void open(id);
   }
 
   /** Shows a conversation. If it is long and the page doesn't have it yet, its end loads first. */
