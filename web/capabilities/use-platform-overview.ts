@@ -21,7 +21,8 @@ export interface OverviewReload {
 
 /**
  * Loads what the modules offer the conversation in view or, without one, a new conversation. Loads it again when the
- * agent reports other tools, when the host becomes ready, and when `occasion` changes.
+ * agent reports other tools, when the host becomes ready, when the conversation's folder is back, and when `occasion`
+ * changes.
  */
 export function usePlatformOverview(occasion: unknown): OverviewReload {
   const { session, runtime } = browserKernel.stores;
@@ -32,6 +33,9 @@ export function usePlatformOverview(occasion: unknown): OverviewReload {
   const observation = useStoreSelector(
     session,
     ({ activeSessionId, sessions }) => sessions.find(({ id }) => id === activeSessionId)?.capabilities?.toolObservation,
+  );
+  const isListed = useStoreSelector(session, ({ activeSessionId, workspaces }) =>
+    workspaces.some(({ conversations }) => conversations.some(({ record }) => record.id === activeSessionId)),
   );
   const [count, setCount] = useState(0);
   const [overview, setOverview] = useState<PlatformOverview>();
@@ -55,7 +59,7 @@ export function usePlatformOverview(occasion: unknown): OverviewReload {
     return () => {
       isLatest = false;
     };
-  }, [conversationId, revision, isLive, isHostReady, occasion, count]);
+  }, [conversationId, revision, isLive, isHostReady, isListed, occasion, count]);
 
   const reload = useCallback(() => setCount((former) => former + 1), []);
   return {
