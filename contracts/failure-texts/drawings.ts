@@ -38,6 +38,10 @@ export const DRAWING_FAILURES = [
     '图纸的文件已损坏。请在 CAD 程序中修复（例如使用“核查”命令）并重新保存。',
     'The drawing is damaged. Repair it in your CAD program, for example with its audit, and save it again.',
   ],
+  [
+    '{{name}} 已损坏。请在 CAD 程序中修复（例如使用“核查”命令）并重新保存。',
+    '{{name}} is damaged. Repair it in your CAD program, for example with its audit, and save it again.',
+  ],
   ['图纸正在被其他程序保存，请稍后再打开。', 'The drawing was saved while it was being opened. Open it again.'],
   ['找不到图纸：{{path}}', 'There is no drawing at {{path}}', 'CAD file not found: {{path}}'],
   [

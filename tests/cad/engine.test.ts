@@ -340,6 +340,7 @@ document.saveas("junction.dxf")`;
     write('swapped.geojson', JSON.stringify({ type: 'Point', coordinates: [31.2, 121.5] }));
     write('deep.geojson', '['.repeat(100_000));
     write('bare.dxf', '0\nSECTION\n2\nENTITIES\n0\nLINE\n8\n0\n10\n0\n20\n0\n11\n5\n21\n5\n0\nENDSEC\n0\nEOF\n');
+    write('hollow.dxf', '0\nSECTION\n2\nENTITIES\n0\n3DSOLID\n5\nA2\n0\nENDSEC\n0\nEOF\n');
     const whole = readFileSync(join(workspace, 'cad/site/r1.dxf'), 'utf8');
     write('cut.dxf', whole.slice(0, (2 * whole.length) / 3));
     const cases: [request: object, message: RegExp][] = [
@@ -349,6 +350,7 @@ document.saveas("junction.dxf")`;
       [{ ...CONVERSION, target: { kind: 'epsg', code: 'EPSG:4326' } }, /has no metres/],
       [{ kind: 'import', fileId: 'a', sourcePath: 'bare.dxf', dryRun: false }, /declares no units/],
       [{ kind: 'import', fileId: 'a', sourcePath: 'cut.dxf', dryRun: false }, /incomplete/],
+      [{ kind: 'import', fileId: 'a', sourcePath: 'hollow.dxf', dryRun: false }, /is damaged\. Repair it/],
       [{ kind: 'import', fileId: 'a', sourcePath: 'site.geojson', dryRun: false }, /no DXF drawing/],
       [{ kind: 'import', fileId: 'a', sourcePath: '../../etc/hosts', dryRun: false }, /no file of the workspace/],
     ];

@@ -70,9 +70,13 @@ def recover_drawing(path, name):
         return document
     except MemoryError:
         raise
-    except Exception as problem:
+    except ezdxf.DXFError as problem:
         reason = str(problem).splitlines()[0] if str(problem) else type(problem).__name__
         raise CadFailure(f"{name} can't be read as a DXF drawing: {reason}", "cad.not_dxf") from None
+    except Exception:
+        # The library has met something that it doesn't expect, and its words would help nobody.
+        advice = "Repair it in your CAD program, for example with its audit, and save it again."
+        raise CadFailure(f"{name} is damaged. {advice}", "cad.not_dxf") from None
 
 
 def read_drawing(path):
