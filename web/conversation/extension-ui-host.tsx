@@ -14,11 +14,14 @@ interface Notice {
   readonly kind: string;
   readonly title: string;
   readonly text: string;
+  /** The only conversation in which this is true, if it isn't true everywhere. */
+  readonly conversationId?: string;
 }
 
 /** Shows the agent's questions and notices. Only questions are answered. */
 export function ExtensionUiHost({ pending }: { pending: ExtensionRequest | null | undefined }) {
   const { t } = useTranslation();
+  const { activeSessionId } = useSessionState();
   const [notice, setNotice] = useState<Notice>();
   const handled = useRef('');
   const key = pending ? `${pending.sessionId}:${pending.request.id}` : '';
@@ -38,11 +41,14 @@ export function ExtensionUiHost({ pending }: { pending: ExtensionRequest | null 
     browserKernel.dispatch({ type: 'extensionUi/resolved', sessionId, requestId: request.id });
   }, [pending, isQuestion, key]);
 
-  useLeftAnswer(() => setNotice({ kind: 'info', title: t('extension.ended'), text: t('extension.endedText') }));
+  useLeftAnswer((conversationId) =>
+    setNotice({ kind: 'info', title: t('extension.ended'), text: t('extension.endedText'), conversationId }),
+  );
+  const isTrueHere = !notice?.conversationId || notice.conversationId === activeSessionId;
 
   return (
     <>
-      {notice && <Toast notice={notice} onClose={() => setNotice(undefined)} />}
+      {notice && isTrueHere && <Toast notice={notice} onClose={() => setNotice(undefined)} />}
       {isQuestion && <ExtensionDialog key={key} pending={pending} />}
     </>
   );
@@ -53,7 +59,7 @@ export function ExtensionUiHost({ pending }: { pending: ExtensionRequest | null 
  * they. Somebody else may have answered, the time may be up, or the agent may have stopped, even while the page was
  * closed.
  */
-function useLeftAnswer(onMoved: () => void): void {
+function useLeftAnswer(onMoved: (conversationId: string) => void): void {
   const { activeSessionId } = useSessionState();
   const questions = useExtensionUiState();
   const isLoaded = useConversationState(activeSessionId) !== undefined;
@@ -62,7 +68,7 @@ function useLeftAnswer(onMoved: () => void): void {
     if (!left || browserKernel.stores.extensionUi.has(activeSessionId, { id: left.requestId })) return;
     answerDraftStore.forget(activeSessionId);
     composerDraftStore.hand(activeSessionId, left.text, 'last');
-    onMoved();
+    onMoved(activeSessionId);
   }, [activeSessionId, questions, isLoaded]);
 }
 
