@@ -21,8 +21,8 @@ export interface OverviewReload {
 
 /**
  * Loads what the modules offer the conversation in view or, without one, a new conversation. Loads it again when the
- * agent reports other tools, when the host becomes ready, when the conversation's folder is back, and when `occasion`
- * changes.
+ * agent reports other tools, when the host becomes ready, when the conversation's folder is back after a failure, and
+ * when `occasion` changes.
  */
 export function usePlatformOverview(occasion: unknown): OverviewReload {
   const { session, runtime } = browserKernel.stores;
@@ -59,9 +59,13 @@ export function usePlatformOverview(occasion: unknown): OverviewReload {
     return () => {
       isLatest = false;
     };
-  }, [conversationId, revision, isLive, isHostReady, isListed, occasion, count]);
+  }, [conversationId, revision, isLive, isHostReady, occasion, count]);
 
   const reload = useCallback(() => setCount((former) => former + 1), []);
+  useEffect(() => {
+    if (isListed && state === 'failed') reload();
+  }, [isListed]);
+
   return {
     overview,
     isLoading: state === 'loading' || isHostWaiting,
