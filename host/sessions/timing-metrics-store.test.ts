@@ -1,12 +1,26 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { expect, it } from 'vitest';
+import { beforeAll, expect, it } from 'vitest';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { TimingMetricsStore } from './timing-metrics-store.ts';
 
 const folder = temporaryFolder();
 const id = (digit: number) => `conv_00000000-0000-4000-8000-00000000000${digit}`;
 const fileOf = (conversation: string) => join(folder, '.brelk/conversations', conversation, 'timing-metrics.v1.json');
+
+beforeAll(() => {
+  mkdirSync(join(folder, '.brelk'));
+  writeFileSync(join(folder, '.brelk/workspace.json'), '{}');
+});
+
+it('leaves the place of a drive empty while that is away', () => {
+  const place = join(folder, 'drive');
+  mkdirSync(place);
+  const store = new TimingMetricsStore(place, id(1));
+  store.recordTool('t', 1, 2, 1);
+  store.save();
+  expect(readdirSync(place)).toEqual([]);
+});
 
 it('adds the recorded times to their messages', () => {
   const store = new TimingMetricsStore(folder, id(1));

@@ -1,4 +1,4 @@
-import { lstatSync } from 'node:fs';
+import { existsSync, lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { finite, members, oneOf, text } from '../../contracts/parser-kit.ts';
@@ -7,7 +7,7 @@ import { Failure } from '../../node/failure.ts';
 import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { putDamagedAside } from '../util/damaged-record.ts';
 import { thinkingKey } from '../util/thinking-key.ts';
-import { conversationStatePath } from '../util/workspace-metadata.ts';
+import { conversationStatePath, WORKSPACE_MANIFEST } from '../util/workspace-metadata.ts';
 
 const FILE_NAME = 'timing-metrics.v1.json';
 const SCHEMA_VERSION = 1;
@@ -105,6 +105,8 @@ export class TimingMetricsStore {
     if (!this.saving) return;
     clearTimeout(this.saving);
     this.saving = undefined;
+    // While a drive is away, the folder in which it appears must stay empty, because that is how it is recognised.
+    if (!existsSync(join(this.scope.cwd, WORKSPACE_MANIFEST))) return;
     try {
       const file = this.file();
       if (lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink()) {
