@@ -23,6 +23,7 @@ import { damagedFile, missingFile, mutateJson, readJsonObject, writeJsonAtomic }
 import { isSamePath, toPosixPath } from '../../node/path.ts';
 import { fileVersion } from '../util/file-version.ts';
 import { realPath } from '../util/location.ts';
+import { mayBeAway } from '../util/remembered-place.ts';
 import { WORKSPACE_MANIFEST, workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { namedDirectory, ownPlace } from './conversation-place.ts';
 import { keepCopied } from './copied-records.ts';
@@ -133,7 +134,6 @@ export class WorkspaceStore {
     const { path: directory } = this.entry(workspaceId, false, live);
     const file = manifestFile(directory);
     const written = readJsonObject(file, null);
-    // The drive may not be mounted, or the folder was copied without its hidden files.
     if (!written) throw existsSync(`${file}.bak`) ? missingFile(file) : missingRecords(directory);
     const manifest = accepted(parseWorkspaceManifestStructured(written), damagedAt(file));
     if (manifest.id !== workspaceId) throw missingRecords(directory);
@@ -715,6 +715,8 @@ function missingFolder(path: string): Failure {
 }
 
 function missingRecords(path: string): Failure {
+  // It may be the empty folder in which a drive appears.
+  if (mayBeAway(path)) return missingFolder(path);
   return conflict(
     'workspace_missing',
     `${path} no longer has the records of this workspace. Restore its hidden folder .brelk from a backup. Or choose the folder for a new conversation, which begins anew.`,
