@@ -1,6 +1,6 @@
-import { execFileSync, spawnSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { build } from './build.mjs';
 import { ROOT, setup } from './setup.mjs';
 
@@ -19,22 +19,29 @@ const withNewestNode = filters[0] === '--newest-node';
 if (withNewestNode) filters.shift();
 
 await setup(['python', 'browser', 'ffmpeg', 'font', 'pdftotext', 'openssl']);
-const isTidy = succeeds(process.execPath, tool('@biomejs/biome/bin/biome'), 'check', '--error-on-warnings');
+const failures = [];
+run('The style check', process.execPath, tool('@biomejs/biome/bin/biome'), 'check', '--error-on-warnings');
 await build();
-const runs = [runTests(process.execPath, 'test-report.json', filters)];
-if (withNewestNode) {
+const counts = [runTests(process.execPath, 'test-report.json', filters)];
+// Of a long output often only the end is kept, so what failed stays the last thing printed.
+if (withNewestNode && failures.length === 0) {
   const node = newestNode();
-  if (node) runs.push(runTests(node, 'newest-node-report.json', [...UNIT_TESTS_ONLY, ...filters]));
+  if (node) counts.push(runTests(node, 'newest-node-report.json', [...UNIT_TESTS_ONLY, ...filters]));
 }
-const total = (member) => runs.reduce((sum, run) => sum + run[member], 0);
+const total = (member) => counts.reduce((sum, count) => sum + count[member], 0);
 console.log(`\n${total('numPassedTests')} passed, ${total('numFailedTests')} failed`);
-if (!isTidy || runs.some(({ isGood }) => !isGood)) process.exit(1);
+for (const failure of failures) console.log(failure);
+if (failures.length > 0) process.exit(1);
 
 function runTests(node, reportName, parameters) {
   const report = join('dist', reportName);
   const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`];
-  const isGood = succeeds(node, tool('vitest/vitest.mjs'), 'run', ...reporters, ...parameters);
-  return { isGood, ...JSON.parse(readFileSync(join(ROOT, report), 'utf8')) };
+  run('Vitest', node, tool('vitest/vitest.mjs'), 'run', ...reporters, ...parameters);
+  const { testResults, ...count } = JSON.parse(readFileSync(join(ROOT, report), 'utf8'));
+  for (const { name, status, message } of testResults) {
+    if (status === 'failed') failures.push(`${relative(ROOT, name)} ${message}`.trim());
+  }
+  return count;
 }
 
 /**
@@ -53,11 +60,7 @@ function tool(script) {
   return join(ROOT, 'node_modules', script);
 }
 
-function succeeds(program, ...parameters) {
-  try {
-    execFileSync(program, parameters, { cwd: ROOT, stdio: 'inherit' });
-    return true;
-  } catch {
-    return false;
-  }
+function run(what, program, ...parameters) {
+  const { status, signal, error } = spawnSync(program, parameters, { cwd: ROOT, stdio: 'inherit' });
+  if (status !== 0) failures.push(`${what} ended with ${error?.message ?? signal ?? status}.`);
 }
