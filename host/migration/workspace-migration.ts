@@ -192,7 +192,9 @@ export class WorkspaceMigration {
     if (existsSync(own)) return;
     const others = this.inventoryFile
       .committed()
-      .scopes.map(({ sessionsDirectory }) => join(sessionsDirectory, history.key));
+      // Not in its own place again: the agent may create the history there at this very moment.
+      .scopes.filter(({ sessionsDirectory }) => sessionsDirectory !== this.scope.sessionsDirectory)
+      .map(({ sessionsDirectory }) => join(sessionsDirectory, history.key));
     const found = others.find((file) => existsSync(file));
     if (!found) return;
     throw conflict(
