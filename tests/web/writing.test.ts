@@ -113,6 +113,28 @@ test('an answer outlives a reload, and goes to the message field when somebody e
   expect(await answered(server)).toContain('The user answered: North');
 });
 
+test('who answers in front of a form finishes there when somebody else was faster, and no key goes behind the form', async () => {
+  const { server, page, host } = await openAsking({ question: 'Which junction?' });
+  await page.keyboard.press('Control+n');
+  await page.locator('.new-conversation-advanced > summary').click();
+  const name = page.getByRole('textbox', { name: 'Conversation name' });
+  await name.fill('Park');
+  server.hurry();
+  await answerButton(page).click();
+  await write(page, 'The one');
+  const other = await newPage();
+  await other.goto(host.url);
+  await other.getByRole('dialog').getByRole('textbox').fill('North');
+  await other.keyboard.press('Enter');
+  await page.getByText('The question has ended').waitFor();
+  await write(page, ' by the station');
+  await page.keyboard.press('Enter');
+  await page.getByText('What you wrote is now in the message field').waitFor();
+  await write(page, 'ing');
+  expect(await name.inputValue()).toBe('Parking');
+  expect(await page.locator('.composer textarea').inputValue()).toBe('The one by the station');
+});
+
 /** Opens a conversation with an agent that answers everything at once. */
 async function openQuiet() {
   const { host, server } = await startScriptedHost();

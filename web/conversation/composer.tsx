@@ -227,6 +227,8 @@ function useCursor(field: RefObject<HTMLTextAreaElement | null>, conversationId:
   const [first] = useState(cursor);
   useLayoutEffect(() => {
     if (!cursor || cursor === first || cursor.conversationId !== conversationId) return;
+    // Behind a dialog, nobody would see what they write and send.
+    if (document.querySelector('.modal-overlay')) return;
     field.current?.focus();
     field.current?.setSelectionRange(cursor.position, cursor.position);
   }, [cursor]);

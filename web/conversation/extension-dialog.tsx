@@ -35,7 +35,14 @@ const FALLBACK_TITLES = {
  * A question from the agent. It gets exactly one answer: a choice, a text or a cancellation. What the user writes is
  * kept until they have answered, so that it isn't lost if the question ends without them.
  */
-export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
+export function ExtensionDialog({
+  pending,
+  onLeave,
+}: {
+  pending: ExtensionRequest;
+  /** Given once the question has ended without its user. They may finish their text, but can no longer answer. */
+  onLeave?: (() => void) | undefined;
+}) {
   const { t } = useTranslation();
   const { sessionId, request } = pending;
   const method = String(request.method);
@@ -58,6 +65,7 @@ export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
   }
 
   function answer(chosen: ExtensionAnswer) {
+    if (onLeave) return onLeave();
     if (isAnswered.current) return;
     isAnswered.current = true;
     if (sessionId) answerDraftStore.forget(sessionId);
@@ -95,6 +103,7 @@ export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
 
   return (
     <UnaskedDialog
+      className="extension-dialog"
       title={title}
       about={prompt}
       // It has come back because the answer couldn't be sent.
@@ -112,7 +121,9 @@ export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
       // The dialog first gives the focus back to where it was.
       onCloseAutoFocus={() => setTimeout(() => sessionId && goOnWriting(sessionId))}
       footer={
-        method === 'confirm' ? (
+        onLeave ? (
+          <Button onClick={onLeave}>{t('extension.leave')}</Button>
+        ) : method === 'confirm' ? (
           <>
             <Button variant="quiet" onClick={() => answer({ confirmed: false })}>
               {t('common.no')}
@@ -137,9 +148,10 @@ export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
       {typeof request.answerError === 'string' && (
         <Alert>{failureText(request.answerError) || t('conversation.sendFailed')}</Alert>
       )}
+      {onLeave && <Alert>{t('extension.endedHere')}</Alert>}
       {method === 'select' && (
         <>
-          <Options options={request.options} onChoose={(value) => answer({ value })} />
+          {!onLeave && <Options options={request.options} onChoose={(value) => answer({ value })} />}
           <form
             className="extension-own-answer"
             onSubmit={(event) => {
@@ -159,9 +171,11 @@ export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
                 }}
               />
             </label>
-            <Button type="submit" variant="outline" disabled={!text.trim()}>
-              {t('common.submit')}
-            </Button>
+            {!onLeave && (
+              <Button type="submit" variant="outline" disabled={!text.trim()}>
+                {t('common.submit')}
+              </Button>
+            )}
           </form>
         </>
       )}

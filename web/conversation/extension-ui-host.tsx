@@ -24,8 +24,9 @@ export function ExtensionUiHost({ pending }: { pending: ExtensionRequest | null 
   const { activeSessionId } = useSessionState();
   const [notice, setNotice] = useState<Notice>();
   const handled = useRef('');
-  const key = pending ? `${pending.sessionId}:${pending.request.id}` : '';
-  const isQuestion = pending && pending.request.method !== 'notify' && pending.request.method !== 'set_editor_text';
+  const key = keyOf(pending);
+  const isQuestion = pending && isAsking(pending);
+  const { question, leave } = useQuestionInView(pending);
 
   useEffect(() => {
     if (!pending || isQuestion || handled.current === key) return;
@@ -41,7 +42,7 @@ export function ExtensionUiHost({ pending }: { pending: ExtensionRequest | null 
     browserKernel.dispatch({ type: 'extensionUi/resolved', sessionId, requestId: request.id });
   }, [pending, isQuestion, key]);
 
-  useLeftAnswer((conversationId) =>
+  useLeftAnswer(leave !== undefined, (conversationId) =>
     setNotice({ kind: 'info', title: t('extension.ended'), text: t('extension.endedText'), conversationId }),
   );
   const isTrueHere = !notice?.conversationId || notice.conversationId === activeSessionId;
@@ -49,9 +50,47 @@ export function ExtensionUiHost({ pending }: { pending: ExtensionRequest | null 
   return (
     <>
       {notice && isTrueHere && <Toast notice={notice} onClose={() => setNotice(undefined)} />}
-      {isQuestion && <ExtensionDialog key={key} pending={pending} />}
+      {question && isAsking(question) && <ExtensionDialog key={keyOf(question)} pending={question} onLeave={leave} />}
     </>
   );
+}
+
+function keyOf(pending: ExtensionRequest | null | undefined): string {
+  return pending ? `${pending.sessionId}:${pending.request.id}` : '';
+}
+
+function isAsking({ request }: ExtensionRequest): boolean {
+  return request.method !== 'notify' && request.method !== 'set_editor_text';
+}
+
+/**
+ * The question to show. If it ends while its user is answering it in front of a form or the settings, it stays until
+ * they leave it. Otherwise they would write on in the form, or in a message field that they can't see.
+ */
+function useQuestionInView(pending: ExtensionRequest | null | undefined) {
+  const [question, setQuestion] = useState(pending);
+  const [hasEnded, setEnded] = useState(false);
+  if (question !== pending && !hasEnded) {
+    if (question && isLeft(question) && isInFrontOfOthers()) setEnded(true);
+    else setQuestion(pending);
+  }
+  function leave() {
+    setEnded(false);
+    setQuestion(pending);
+  }
+  return { question, leave: hasEnded ? leave : undefined };
+}
+
+/** Whether the question has ended without its user, who has begun an answer. */
+function isLeft({ sessionId, request }: ExtensionRequest): boolean {
+  const draft = sessionId ? answerDraftStore.get(sessionId) : undefined;
+  return draft?.requestId === request.id && !browserKernel.stores.extensionUi.has(sessionId ?? null, request);
+}
+
+function isInFrontOfOthers(): boolean {
+  const isAnswering = document.activeElement?.closest('.extension-dialog');
+  const isAboveDialog = document.querySelectorAll('.modal-overlay').length > 1;
+  return Boolean(isAnswering && (isAboveDialog || document.querySelector('[inert] .composer')));
 }
 
 /**
@@ -59,17 +98,17 @@ export function ExtensionUiHost({ pending }: { pending: ExtensionRequest | null 
  * they. Somebody else may have answered, the time may be up, or the agent may have stopped, even while the page was
  * closed.
  */
-function useLeftAnswer(onMoved: (conversationId: string) => void): void {
+function useLeftAnswer(isWritingOn: boolean, onMoved: (conversationId: string) => void): void {
   const { activeSessionId } = useSessionState();
   const questions = useExtensionUiState();
   const isLoaded = useConversationState(activeSessionId) !== undefined;
   useLayoutEffect(() => {
-    const left = activeSessionId && isLoaded && answerDraftStore.get(activeSessionId);
+    const left = activeSessionId && isLoaded && !isWritingOn && answerDraftStore.get(activeSessionId);
     if (!left || browserKernel.stores.extensionUi.has(activeSessionId, { id: left.requestId })) return;
     answerDraftStore.forget(activeSessionId);
     composerDraftStore.hand(activeSessionId, left.text, 'last');
     onMoved(activeSessionId);
-  }, [activeSessionId, questions, isLoaded]);
+  }, [activeSessionId, questions, isLoaded, isWritingOn]);
 }
 
 function Toast({ notice, onClose }: { notice: Notice; onClose: () => void }) {

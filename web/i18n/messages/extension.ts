@@ -15,4 +15,9 @@ export const extensionMessages = {
     'The question had already ended, so your answer wasn’t used.',
   ],
   'extension.endedText': ['你写的内容已移到消息输入框。', 'What you wrote is now in the message field.'],
+  'extension.endedHere': [
+    '问题已结束。你可以写完，内容会移到消息输入框。',
+    'The question has ended. Finish what you are writing, and it moves to the message field.',
+  ],
+  'extension.leave': ['移到消息输入框', 'Move to the message field'],
 } as const;
