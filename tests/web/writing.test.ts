@@ -92,8 +92,8 @@ test('a question takes the focus where nobody writes, but no click or key that w
   expect(await answered(server)).toContain('The user answered: Keep them');
 });
 
-test('an answer outlives a reload, and goes to the message field when somebody else has answered', async () => {
-  const { server, page, host } = await openAsking({ question: 'Which junction?' });
+test('an answer outlives a reload, and goes to the message field when it is answered in another window', async () => {
+  const { server, page } = await openAsking({ question: 'Which junction?' });
   server.hurry();
   const dialog = page.getByRole('dialog');
   await dialog.getByRole('textbox').click();
@@ -103,14 +103,20 @@ test('an answer outlives a reload, and goes to the message field when somebody e
   await page.keyboard.press('End');
   await write(page, ' by the');
 
-  const other = await newPage();
-  await other.goto(host.url);
+  const opened = page.context().waitForEvent('page');
+  await page.evaluate(() => window.open(location.href, '_blank', 'noopener'));
+  const other = await opened;
   await other.getByRole('dialog').getByRole('textbox').fill('North');
   await other.keyboard.press('Enter');
   await page.getByText('The question has ended').waitFor();
   await write(page, ' station');
   expect(await messageField(page).inputValue()).toBe('The one by the station');
   expect(await answered(server)).toContain('The user answered: North');
+
+  await messageField(other).fill('Thanks');
+  await page.reload();
+  await messageField(page).waitFor();
+  expect(await messageField(page).inputValue()).toBe('The one by the station');
 });
 
 test('who answers in front of a form finishes there when somebody else was faster, and no key goes behind the form', async () => {
@@ -130,6 +136,7 @@ test('who answers in front of a form finishes there when somebody else was faste
   await write(page, ' by the station');
   await page.keyboard.press('Enter');
   await page.getByText('What you wrote is now in the message field').waitFor();
+  await eventually('the form', () => name.evaluate((field) => field === document.activeElement));
   await write(page, 'ing');
   expect(await name.inputValue()).toBe('Parking');
   expect(await page.locator('.composer textarea').inputValue()).toBe('The one by the station');

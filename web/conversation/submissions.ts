@@ -1,6 +1,6 @@
 import { failureCode, failureText } from '../i18n/failure-text.ts';
 import { i18n } from '../i18n/i18n.ts';
-import { readStoredList, storeList } from '../i18n/stored-value.ts';
+import { readOwnList, storeOwnList } from '../i18n/stored-value.ts';
 import type { Prompt } from '../runtime/agent-commands.ts';
 import { UNCERTAIN_DELIVERY } from '../runtime/agent-commands.ts';
 import { composerDraftStore, type PendingAttachment, SENDING_PREFIX } from '../runtime/composer-drafts.ts';
@@ -60,23 +60,23 @@ export async function submitMessage(
   waits.get(conversationId)?.();
   change(conversationId, { step: 'sending', error: '' });
   const message = prepare(conversationId);
-  storeList(SENDING_PREFIX + conversationId, [message]);
+  storeOwnList(SENDING_PREFIX + conversationId, [message]);
   try {
     await deliver(message, mode, activate);
     clear(message);
-    storeList(SENDING_PREFIX + conversationId, []);
+    storeOwnList(SENDING_PREFIX + conversationId, []);
   } catch (cause) {
     const error = (await missingFile(message, cause)) ?? failureText(cause, i18n.t('conversation.sendFailed'));
     change(conversationId, { error });
     if (UNCERTAIN_DELIVERY.includes(String(failureCode(cause)))) clearOnArrival(message);
-    else storeList(SENDING_PREFIX + conversationId, []);
+    else storeOwnList(SENDING_PREFIX + conversationId, []);
   }
   change(conversationId, { step: null });
 }
 
 /** Continues with a message that was on its way when the page was closed. */
 export function resumeSubmission(conversationId: string): void {
-  const [message] = readStoredList<PreparedMessage>(SENDING_PREFIX + conversationId);
+  const [message] = readOwnList<PreparedMessage>(SENDING_PREFIX + conversationId);
   if (message && !submissions.get()[conversationId] && !waits.has(conversationId)) clearOnArrival(message);
 }
 
@@ -139,7 +139,7 @@ function clearOnArrival(message: PreparedMessage): void {
   waits.set(sessionId, () => {
     end();
     waits.delete(sessionId);
-    storeList(SENDING_PREFIX + sessionId, []);
+    storeOwnList(SENDING_PREFIX + sessionId, []);
   });
   // The message may have been faster than the failure.
   look();

@@ -1,4 +1,4 @@
-import { readStored, store } from '../i18n/stored-value.ts';
+import { readOwn, storeOwn } from '../i18n/stored-value.ts';
 
 const STORAGE_PREFIX = 'brelk-answer-draft:';
 
@@ -7,18 +7,27 @@ interface AnswerDraft {
   readonly text: string;
 }
 
+/** What was written in this window. Others share the browser's storage, and may answer the same question. */
+const drafts = new Map<string, string>();
+
+function set(conversationId: string, draft: string): void {
+  drafts.set(conversationId, draft);
+  storeOwn(STORAGE_PREFIX + conversationId, draft || null);
+}
+
 /** What the user is writing into the open question of each conversation. It survives a reload of the page. */
 export const answerDraftStore = {
   get(conversationId: string): AnswerDraft | undefined {
-    const [requestId, ...lines] = (readStored(STORAGE_PREFIX + conversationId) ?? '').split('\n');
+    const draft = drafts.get(conversationId) ?? readOwn(STORAGE_PREFIX + conversationId) ?? '';
+    const [requestId, ...lines] = draft.split('\n');
     return requestId ? { requestId, text: lines.join('\n') } : undefined;
   },
 
   set(conversationId: string, requestId: string, text: string): void {
-    store(STORAGE_PREFIX + conversationId, text.trim() ? `${requestId}\n${text}` : null);
+    set(conversationId, text.trim() ? `${requestId}\n${text}` : '');
   },
 
   forget(conversationId: string): void {
-    store(STORAGE_PREFIX + conversationId, null);
+    set(conversationId, '');
   },
 };

@@ -1,5 +1,5 @@
 import type { AttachmentRecord } from '../../contracts/attachments.ts';
-import { readStored, readStoredList, store, storeList } from '../i18n/stored-value.ts';
+import { readOwn, readOwnList, storeOwn, storeOwnList } from '../i18n/stored-value.ts';
 import { createStore } from './create-store.ts';
 
 /** A file to be sent with the next message. It may still be uploading. */
@@ -30,8 +30,8 @@ const cursor = createStore<{ readonly conversationId: string; readonly position:
 function draftOf(conversationId: string): Draft {
   const known = drafts.get()[conversationId] ?? earlier.get(conversationId);
   if (known) return known;
-  const pending = readStoredList<PendingAttachment>(FILES_PREFIX + conversationId);
-  const draft = { message: readStored(TEXT_PREFIX + conversationId) ?? '', pending };
+  const pending = readOwnList<PendingAttachment>(FILES_PREFIX + conversationId);
+  const draft = { message: readOwn(TEXT_PREFIX + conversationId) ?? '', pending };
   earlier.set(conversationId, draft);
   return draft;
 }
@@ -39,9 +39,9 @@ function draftOf(conversationId: string): Draft {
 function change(conversationId: string, changed: Partial<Draft>): void {
   const draft = { ...draftOf(conversationId), ...changed };
   drafts.set((all) => ({ ...all, [conversationId]: draft }));
-  store(TEXT_PREFIX + conversationId, draft.message || null);
+  storeOwn(TEXT_PREFIX + conversationId, draft.message || null);
   // An upload ends with the page.
-  storeList(
+  storeOwnList(
     FILES_PREFIX + conversationId,
     draft.pending.filter(({ status }) => status === 'ready'),
   );

@@ -1,4 +1,4 @@
-import { storeList } from '../i18n/stored-value.ts';
+import { storeOwnList } from '../i18n/stored-value.ts';
 import { answerDraftStore } from './answer-drafts.ts';
 import { composerDraftStore, SENDING_PREFIX } from './composer-drafts.ts';
 import { canvasContextStore, mapContextStore } from './message-contexts.ts';
@@ -7,7 +7,7 @@ import { canvasContextStore, mapContextStore } from './message-contexts.ts';
 export function forgetDrafts(conversationId: string): void {
   composerDraftStore.setMessage(conversationId, '');
   composerDraftStore.setPending(conversationId, []);
-  storeList(SENDING_PREFIX + conversationId, []);
+  storeOwnList(SENDING_PREFIX + conversationId, []);
   mapContextStore.clear(conversationId);
   canvasContextStore.clear(conversationId);
   answerDraftStore.forget(conversationId);

@@ -1,7 +1,7 @@
 import type { CanvasContext } from '../../contracts/canvas.ts';
 import { GEO_CONTEXTS_PER_MESSAGE, type GeoClientContext } from '../../contracts/geo-interaction.ts';
 import { i18n } from '../i18n/i18n.ts';
-import { readStoredList, storeList } from '../i18n/stored-value.ts';
+import { readOwnList, storeOwnList } from '../i18n/stored-value.ts';
 import { createStore, watchChanges } from './create-store.ts';
 
 /** What the user has picked on maps and canvases to send with the next message of each conversation. */
@@ -37,7 +37,7 @@ function contextLists<Context extends { readonly contextId: string }>(
   function get(conversationId: string): readonly Context[] {
     const known = lists.get()[conversationId] ?? earlier.get(conversationId);
     if (known) return known;
-    const stored = readStoredList<Context>(prefix + conversationId);
+    const stored = readOwnList<Context>(prefix + conversationId);
     remember(stored);
     earlier.set(conversationId, stored);
     return stored;
@@ -47,7 +47,7 @@ function contextLists<Context extends { readonly contextId: string }>(
     if (contexts.length === 0 && get(conversationId).length === 0) return;
     remember(contexts);
     lists.set((all) => ({ ...all, [conversationId]: contexts }));
-    storeList(prefix + conversationId, contexts);
+    storeOwnList(prefix + conversationId, contexts);
   }
 
   return {

@@ -1,7 +1,7 @@
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 import { failureCode, failureText } from '../i18n/failure-text.ts';
 import { i18n } from '../i18n/i18n.ts';
-import { readStored, store } from '../i18n/stored-value.ts';
+import { readOwn, storeOwn } from '../i18n/stored-value.ts';
 import type { BrowserKernel } from '../runtime/browser-kernel.ts';
 import { indexedConversation, type LiveRuntime, mostRecentConversationId } from '../runtime/conversation-view.ts';
 import { createStore } from '../runtime/create-store.ts';
@@ -67,7 +67,7 @@ export function createConversationFlow(options: ConversationFlowOptions) {
     }
     selection += 1;
     dispatch({ type: 'session/activated', sessionId: id });
-    store(ACTIVE_KEY, id);
+    storeOwn(ACTIVE_KEY, id);
     notify('');
     options.onLeave?.(id);
     await open(id);
@@ -143,7 +143,7 @@ export function createConversationFlow(options: ConversationFlowOptions) {
     selection += 1;
     isLoading.set(false);
     dispatch({ type: 'session/activated', sessionId: null });
-    store(ACTIVE_KEY, null);
+    storeOwn(ACTIVE_KEY, null);
     notify('');
     options.onLeave?.(null);
   }
@@ -154,7 +154,7 @@ export function createConversationFlow(options: ConversationFlowOptions) {
     // Don't take users elsewhere if they have already chosen something.
     isRestored ||= selection > 0;
     if (isRestored || !indexLoaded) return;
-    const stored = readStored(ACTIVE_KEY);
+    const stored = readOwn(ACTIVE_KEY);
     const isThere = workspaces.some(
       ({ availability, conversations }) =>
         availability === 'ready' && conversations.some(({ record }) => record.id === stored),
@@ -270,7 +270,7 @@ export function createConversationFlow(options: ConversationFlowOptions) {
     dispatch({ type: 'session/closed', sessionId: id });
     const { activeSessionId, sessions } = stores.session.get();
     if (before !== selection || activeSessionId) return;
-    store(ACTIVE_KEY, null);
+    storeOwn(ACTIVE_KEY, null);
     const next = mostRecentConversationId(sessions);
     if (next) await select(next);
   }
