@@ -9,6 +9,7 @@ test.each([
   ['$5 per US$ invested, 5$ or 6$, $5 and \\$6', []],
   ['$ 4 m, $ 5 m and $ 6 m', []],
   ['from $5 and $x$ to $y$', ['x', 'y']],
+  ['票价$2元，延误$d$；造价$4.2m（折现率$r$）；单位为$，系数$k$；$x=1，2$', ['d', 'r', 'k', 'x=1，2']],
   ['CO$_2$, 10$^3$, 3$\\times$4, 其中$d$为延误', ['_2', '^3', '\\times', 'd']],
   ['$ a = b $ and $|x|$, $P(A|B)$, $[0, 1]$, $(a)$, $50 km/h$', ['a = b', '|x|', 'P(A|B)', '[0, 1]', '(a)', '50 km/h']],
   ['$d = \\text{delay per vehicle}$', ['d = \\text{delay per vehicle}']],

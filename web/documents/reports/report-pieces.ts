@@ -50,9 +50,10 @@ export function replacePieces(text: string, replace: (piece: ReportPiece) => str
 }
 
 /** What stands between two amounts, as in "Cost ($) | Benefit ($m)", "$/h | $/km" or "$m | US$". */
-const BETWEEN_AMOUNTS = /^[)\]}/,;:!?）】]|[([/\\,;:–（【，；、：]$|^[^|]*\|$|^\|[^|]*$|(?<![A-Za-z])(?:US|HK|NT)$/;
-/** Two words in a row, as in "$5 per year or 6$". */
-const WORDS = /\p{L}{2,}[,;:]?\s+\(?\p{L}{2,}/u;
+const BETWEEN_AMOUNTS =
+  /^[)\]}/,;:!?）】，。；：、！？]|[([/\\,;:–（【，；、：]$|^[^|]*\|$|^\|[^|]*$|(?<![A-Za-z])(?:US|HK|NT)$/;
+/** Two words in a row, as in "$5 per year or 6$", or an amount and the next Chinese words, as in "票价$5，其中$". */
+const WORDS = /\p{L}{2,}[,;:]?\s+\(?\p{L}{2,}|^\d[^=]*[，。；：、！？]\**\p{Script=Han}/u;
 
 /** Whether the text between two dollar signs is a formula. */
 function isFormula(text: string): boolean {
@@ -66,8 +67,8 @@ function isFormula(text: string): boolean {
 /** Intervals such as "[0, 1)" mix brackets, so they only have to be closed. */
 function isBalanced(formula: string): boolean {
   let open = 0;
-  for (const bracket of formula.match(/[()[\]]/g) ?? []) {
-    open += '(['.includes(bracket) ? 1 : -1;
+  for (const bracket of formula.match(/[()[\]（）]/g) ?? []) {
+    open += '([（'.includes(bracket) ? 1 : -1;
     if (open < 0) return false;
   }
   return open === 0;
