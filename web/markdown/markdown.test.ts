@@ -128,7 +128,12 @@ test.each([
   [
     'items',
     '- a\n+ [x] b\n  * c\n1. d',
-    '<ul><li>a</li><li class="task-list-item"><label><input type="checkbox" disabled checked> b</label></li><li>c</li></ul><ol><li>d</li></ol>',
+    '<ul><li>a</li><li class="task-list-item"><label><input type="checkbox" disabled checked> b</label><ul><li>c</li></ul></li></ul><ol><li>d</li></ol>',
+  ],
+  [
+    'lists within items',
+    '1. a\n   1. b\n   2. c\n\t\t- d\n  3. e\n2. f',
+    '<ol><li>a<ol><li>b</li><li>c<ul><li>d</li></ul></li><li>e</li></ol></li><li>f</li></ol>',
   ],
   [
     'numbers that continue after a text',

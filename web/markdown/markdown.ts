@@ -127,30 +127,39 @@ export function renderMarkdown(
     .split('\n');
 
   const html: string[] = [];
-  let list: 'ul' | 'ol' | undefined;
+  /** The open lists. Each stands in the last item of the one before it. */
+  const lists: { readonly kind: 'ul' | 'ol'; indent: number }[] = [];
   let quote: string[] | undefined;
   const inline = (text: string) => renderInline(text, context);
   // Each line is a block of its own, so that the browser lays out only the last one of a growing quote again.
   const quotedLine = (line: string) => `<div>${inline(line) || '<br>'}</div>`;
 
-  function closeList() {
-    if (list) html.push(`</${list}>`);
-    list = undefined;
+  function closeLists(left = 0) {
+    for (const { kind } of lists.splice(left).reverse()) html.push(`</li></${kind}>`);
   }
   function closeQuote() {
     if (quote) html.push(`<blockquote>${quote.map(quotedLine).join('')}</blockquote>`);
     quote = undefined;
   }
-  function addItem(kind: 'ul' | 'ol', opening: string, item: string) {
-    if (list !== kind) {
-      closeList();
+  /** Leaves the item open for a list within it. Otherwise, the items after that list would get wrong numbers. */
+  function addItem(kind: 'ul' | 'ol', line: string, opening: string, item: string) {
+    const indent = line.replaceAll('\t', '    ').search(/\S/);
+    // Within one list, the indentation may differ by one blank.
+    closeLists(Math.max(1, 1 + lists.findLastIndex((list) => list.indent <= indent + 1)));
+    const list = lists.at(-1);
+    const isWithin = list && indent > list.indent + 1;
+    if (list?.kind === kind && !isWithin) {
+      list.indent = indent;
+      html.push('</li>');
+    } else {
+      if (list && !isWithin) closeLists(lists.length - 1);
+      lists.push({ kind, indent });
       html.push(opening);
-      list = kind;
     }
     html.push(item);
   }
   function addBlock(block: string) {
-    closeList();
+    closeLists();
     html.push(block);
   }
 
@@ -158,7 +167,7 @@ export function renderMarkdown(
     const line = lines[index] ?? '';
     const quoted = /^> ?(.*)$/.exec(line);
     if (quoted) {
-      closeList();
+      closeLists();
       quote ??= [];
       quote.push(quoted[1] ?? '');
       continue;
@@ -192,23 +201,24 @@ export function renderMarkdown(
     const [, mark, task] = /^\s*[*+-]\s+\[([ xX])\]\s+(.+)$/.exec(line) ?? [];
     if (mark && task) {
       const box = `<input type="checkbox" disabled${mark === ' ' ? '' : ' checked'}>`;
-      addItem('ul', '<ul class="task-list">', `<li class="task-list-item"><label>${box} ${inline(task)}</label></li>`);
+      const item = `<li class="task-list-item"><label>${box} ${inline(task)}</label>`;
+      addItem('ul', line, '<ul class="task-list">', item);
       continue;
     }
     const [, bullet] = /^\s*[*+-]\s+(.+)$/.exec(line) ?? [];
     if (bullet) {
-      addItem('ul', '<ul>', `<li>${inline(bullet)}</li>`);
+      addItem('ul', line, '<ul>', `<li>${inline(bullet)}`);
       continue;
     }
     const [, number, numbered] = /^\s*(\d+)\.\s+(.+)$/.exec(line) ?? [];
     if (numbered) {
-      addItem('ol', numberedListFrom(Number(number)), `<li>${inline(numbered)}</li>`);
+      addItem('ol', line, numberedListFrom(Number(number)), `<li>${inline(numbered)}`);
       continue;
     }
-    closeList();
+    closeLists();
     if (line.trim()) html.push(`<p>${inline(line)}</p>`);
   }
-  closeList();
+  closeLists();
   closeQuote();
   // A code block that begins in the middle of a line stays within that line.
   return html.join('').replace(CODE_BLOCK, (_, index) => `<code>${blocks[index]?.code}</code>`);

@@ -37,6 +37,7 @@ blockquote > :last-child > br { display: none; }
 .citation-marker { margin: 0 .12em; border: 0; background: #e8eef5; color: #1f4e79; font-weight: 600; }
 .foreign-picture { padding: 0; border: 0; background: none; color: #6b7280; font: italic 8.5pt sans-serif; }
 .katex svg, .katex img { max-width: none; margin: 0; }
+li:has(li) { break-inside: auto; }
 .katex-display { break-inside: avoid; }
 `;
 
