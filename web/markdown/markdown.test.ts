@@ -48,6 +48,11 @@ test.each([
     `<p>${anchor('https://h/b', 'a')} <img src="https://h/f.png" alt="e" class="inline-image"></p>`,
   ],
   [
+    'units in brackets',
+    '![Flow [veh/h]](https://h/a.png) [b [c]](https://h/d)',
+    `<p><img src="https://h/a.png" alt="Flow [veh/h]" class="inline-image"> ${anchor('https://h/d', 'b [c]')}</p>`,
+  ],
+  [
     'a line break in a table cell',
     '| a<br>b |\n|---|---|\n| `<br>`<br />c',
     '<div class="table-wrapper"><table><thead><tr><th style="text-align:left">a<br>b</th></tr></thead>' +

@@ -35,6 +35,8 @@ const FENCE_PARTS = /^([ \t]*)`{3,}([^\n]*)\n([\s\S]*?)`{3,}$/;
 const TABLE_SEPARATOR = /^\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)+\|?$/;
 const BAR = /(?<!\\)\|/;
 
+/** What stands in the brackets of images and links, such as "Flow [veh/h]". */
+const NAME = String.raw`(?:[^[\]]|\[[^[\]]*\](?!\())`;
 /** Addresses may contain pairs of brackets. */
 const TARGET = String.raw`\(((?:[^()]|\([^()]*\))+|[^)]+)\)`;
 /**
@@ -43,7 +45,7 @@ const TARGET = String.raw`\(((?:[^()]|\([^()]*\))+|[^)]+)\)`;
  */
 const ADDRESS = String.raw`https?:\/\/(?![.,;:!?)])(?:(?!&(?:quot|lt|gt);)[^\s<\x01，。；：！？、）】》」”])+`;
 const BARE_ADDRESS = new RegExp(ADDRESS, 'g');
-const IMAGE = new RegExp(String.raw`!\[([^[\]]*)\]${TARGET}`, 'g');
+const IMAGE = new RegExp(String.raw`!\[(${NAME}*)\]${TARGET}`, 'g');
 /** A target may be followed by a title in quotes. */
 const TITLE = /(?<=\S)\s+(?:"[^"]*"|'[^']*')\s*$/;
 /** The only markup from HTML that texts for readers contain all the time: line breaks, "m<sup>2</sup>" and blanks. */
@@ -52,7 +54,7 @@ const RAISED_OR_LOWERED = /&lt;(\/?su[bp])&gt;/gi;
 /** An image as HTML writes it, after escaping. */
 const IMAGE_TAG = /&lt;img\s(?:(?!&[lg]t;).)+&gt;/gi;
 const LINK_TARGET = new RegExp(String.raw`\]${TARGET}`, 'g');
-const LINK_OR_ADDRESS = new RegExp(String.raw`\[([^[\]]+)\]${TARGET}|(?<!["']|&quot;)${ADDRESS}`, 'g');
+const LINK_OR_ADDRESS = new RegExp(String.raw`\[(${NAME}+)\]${TARGET}|(?<!["']|&quot;)${ADDRESS}`, 'g');
 /**
  * The ASCII part of an address. Chinese text may follow without a space, and the addresses of files never contain any.
  */
