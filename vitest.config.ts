@@ -9,6 +9,8 @@ export default defineConfig({
   test: {
     include: ['**/*.test.ts', '**/*.test.tsx'],
     exclude: ['**/node_modules/**', 'dist/**', '.venv/**'],
+    // A line printed while a test file is ending, such as by a socket that closes, would count as an error of the run.
+    disableConsoleIntercept: true,
     setupFiles: ['tests/support/no-navigator.ts'],
     env: { PATH: PYTHON_FOLDER + delimiter + PATH },
     // Many tests start real programs; on a busy machine a start takes seconds.

@@ -229,11 +229,14 @@ export function processesLeft(program = ''): number[] {
 }
 
 function endEverything(): void {
-  for (const pid of processesLeft()) {
-    try {
-      process.kill(pid, 'SIGKILL');
-    } catch {
-      // The process has ended meanwhile.
+  // Some may start others meanwhile, and none may write into the homes while these are removed.
+  for (let left = processesLeft(); left.length > 0; left = processesLeft()) {
+    for (const pid of left) {
+      try {
+        process.kill(pid, 'SIGKILL');
+      } catch {
+        // The process has ended meanwhile.
+      }
     }
   }
   for (const home of homes) rmSync(home, { recursive: true, force: true, maxRetries: 5 });
