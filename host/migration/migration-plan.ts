@@ -21,8 +21,7 @@ import type { InventoriedHistory, MigrationItem } from '../../contracts/workspac
 import { conflict, failureCode } from '../../node/failure.ts';
 import { isSamePath, toPosixPath } from '../../node/path.ts';
 import { deriveSessionName } from '../util/conversation-title.ts';
-import { readFirstLine } from '../util/first-line.ts';
-import { HISTORY_HEADER_LIMIT } from '../util/history-files.ts';
+import { readFirstRow } from '../util/first-row.ts';
 import { workspaceCreationDigest, workspaceDiskPlan, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { readHistoryRows } from './history-rows.ts';
 import { MessageEvidence } from './message-evidence.ts';
@@ -230,28 +229,26 @@ class Planning {
       const message = 'History changed after inventory; rescan the source before conversion.';
       throw conflict('migration_source_changed', message);
     }
-    const line = readFirstLine(file, HISTORY_HEADER_LIMIT);
-    if (!line || migrationBytesHash(line) !== inventoried.headerSha256) {
+    const header = readFirstRow(file);
+    if (!header || migrationBytesHash(header.bytes) !== inventoried.headerSha256) {
       throw conflict('migration_source_changed', 'History header changed after inventory.');
+    }
+    if (header.id !== inventoried.headerId || !this.isOwnPath(header.cwd)) {
+      throw conflict('history_identity_mismatch', 'History no longer belongs to the inventoried workspace.');
     }
     const evidence = new MessageEvidence(conversationId);
     const outline: JsonRecord[] = [];
-    let header: JsonRecord | undefined;
     const version = await readHistoryRows(file, this.input.ending, (row) => {
-      header ??= row;
       evidence.take(row);
       outline.push(outlineOf(row));
     });
-    if (header?.type !== 'session' || header.id !== inventoried.headerId || !this.isOwnPath(header.cwd)) {
-      throw conflict('history_identity_mismatch', 'History no longer belongs to the inventoried workspace.');
-    }
     this.sources.push({ path: toPosixPath(file), ...version, kind: 'history' });
-    const timestamp = conversationTime(header.timestamp, info);
-    if (timestamp !== header.timestamp) {
+    const timestamp = conversationTime(header.members.timestamp, info);
+    if (timestamp !== header.members.timestamp) {
       const message = 'Missing/invalid header timestamp uses the inventoried file modification time.';
       this.notes.push({ code: 'history_time_fallback', file: key, message });
     }
-    return { key, headerId: String(header.id), timestamp, outline, evidence };
+    return { key, headerId: header.id, timestamp, outline, evidence };
   }
 
   /** Returns the folder's saved plan, which its conversations keep, if there is a valid one. */

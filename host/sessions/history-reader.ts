@@ -1,6 +1,6 @@
 import { open } from 'node:fs/promises';
-import { asRecord, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
-import { readFirstLine } from '../util/first-line.ts';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { readFirstRow } from '../util/first-row.ts';
 import { LineBuffer } from './line-buffer.ts';
 
 /**
@@ -8,8 +8,6 @@ import { LineBuffer } from './line-buffer.ts';
  * them.
  */
 
-/** The agent's first lines are shorter than this. A longer one isn't complete yet. */
-const HEADER_BYTES = 4_096;
 const CHUNK_BYTES = 64 * 1024;
 
 /**
@@ -34,8 +32,7 @@ export async function* historyLines(file: string): AsyncGenerator<string> {
 /** Whether the agent has created its file. Nothing else may be written to it before that. */
 export function sessionFileReadyForNameAppend(file: string): boolean {
   try {
-    const line = readFirstLine(file, HEADER_BYTES);
-    return parseJsonRecord(line?.toString('utf8'))?.type === 'session';
+    return readFirstRow(file)?.id !== undefined;
   } catch {
     return false;
   }

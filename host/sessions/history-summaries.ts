@@ -2,8 +2,7 @@ import { lstatSync } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { asRecord, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
 import { fileVersion } from '../util/file-version.ts';
-import { readFirstLine } from '../util/first-line.ts';
-import { HISTORY_HEADER_LIMIT } from '../util/history-files.ts';
+import { readFirstRow } from '../util/first-row.ts';
 import { messageTime } from './history-reader.ts';
 
 const FIRST_READ_BYTES = 64 * 1024;
@@ -42,8 +41,8 @@ export class HistorySummaries {
 }
 
 async function summarize(file: string): Promise<HistorySummary | null> {
-  const { type, id, cwd } = parseJsonRecord(readFirstLine(file, HISTORY_HEADER_LIMIT)?.toString('utf8')) ?? {};
-  if (type !== 'session' || typeof id !== 'string' || !id.trim() || typeof cwd !== 'string') return null;
+  const { id, cwd } = readFirstRow(file) ?? {};
+  if (id === undefined || cwd === undefined) return null;
   const handle = await open(file);
   try {
     const { size } = await handle.stat();

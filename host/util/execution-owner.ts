@@ -1,11 +1,10 @@
 import { lstatSync, realpathSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
-import { asRecord } from '../../contracts/common.ts';
 import { Failure } from '../../node/failure.ts';
 import { isWithin, relativePosixPath } from '../../node/path.ts';
 import { sha256 } from '../../node/sha256.ts';
-import { readFirstLine } from './first-line.ts';
+import { readFirstRow } from './first-row.ts';
 import { removeWhenFree } from './remove-when-free.ts';
 import { containedFile } from './resource-path.ts';
 
@@ -25,24 +24,18 @@ export interface ExecutionOwner {
   piSessionId: string;
 }
 
-const HEADER_LIMIT = 64 * 1024;
-
 export function executionOwner(context: ExecutionContext, sessionsDirectory: string): ExecutionOwner {
   const { sessionFile, cwd, resolvedSessionPlan } = context;
   if (!sessionFile?.endsWith('.jsonl')) throw new Failure('Execution owner requires a persisted Pi session');
   const history = realpathSync(containedFile(sessionsDirectory, sessionFile));
-  const line = readFirstLine(history, HEADER_LIMIT);
-  if (!line) throw new Failure('Pi session header is not persisted or is too large');
-  const header = asRecord(JSON.parse(line.toString('utf8')));
-  const id = header?.id;
-  if (header?.type !== 'session' || typeof id !== 'string' || !id.trim()) {
-    throw new Failure('Invalid Pi session owner header');
-  }
+  const row = readFirstRow(history);
+  if (!row) throw new Failure('Pi session header is not persisted or is too large');
+  if (row.id === undefined) throw new Failure('Invalid Pi session owner header');
   // The header may still name a folder that people have renamed since.
   if (!resolvedSessionPlan || realpathSync(resolvedSessionPlan.workspace) !== realpathSync(cwd)) {
     throw new Failure('Pi session owner workspace mismatch');
   }
-  return { historyKey: relativePosixPath(realpathSync(sessionsDirectory), history), piSessionId: id };
+  return { historyKey: relativePosixPath(realpathSync(sessionsDirectory), history), piSessionId: row.id };
 }
 
 /** Returns the name of the owner's folder in every execution ledger. */

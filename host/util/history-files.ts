@@ -1,10 +1,10 @@
 import { type Dirent, lstatSync, readdirSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
-import { asRecord, asString, type JsonRecord } from '../../contracts/common.ts';
+import { asRecord, asString } from '../../contracts/common.ts';
 import { conflict, failureCode, messageOf } from '../../node/failure.ts';
 import { toPosixPath } from '../../node/path.ts';
 import { sha256 } from '../../node/sha256.ts';
-import { readFirstLine } from './first-line.ts';
+import { readFirstRow } from './first-row.ts';
 import { locationOrPath } from './location.ts';
 import { workspaceMetadataPath } from './workspace-metadata.ts';
 
@@ -25,9 +25,6 @@ export interface HistoryHeader {
   size: number;
   mtimeMs: number;
 }
-
-/** The maximum length of a history's first line. */
-export const HISTORY_HEADER_LIMIT = 64 * 1024;
 
 /** Whether the history belongs to a conversation that was created in the present format. */
 export function isCreatedHistory(key: string): boolean {
@@ -79,14 +76,12 @@ function listing(root: string, problem: (path: string, code: string, message: st
 export function historyHeader(root: string, key: string): HistoryHeader {
   const file = workspaceMetadataPath(root, key);
   const { size, mtimeMs } = regularFile(file);
-  const line = readFirstLine(file, HISTORY_HEADER_LIMIT);
-  if (!line) throw unusable(DAMAGED);
-  const header = parseHeader(line);
-  const written = asString(header?.cwd, 8_192);
-  const cwd =
-    written !== undefined && isAbsolute(written) && !written.includes('\0') ? locationOrPath(written) : undefined;
-  const id = asString(header?.id, 4_096);
-  if (header?.type !== 'session' || !id?.trim() || written === undefined || cwd === undefined) {
+  const row = readFirstRow(file);
+  if (!row) throw unusable(DAMAGED);
+  const written = asString(row.cwd, 8_192);
+  const cwd = written !== undefined && isAbsolute(written) ? locationOrPath(written) : undefined;
+  const id = asString(row.id, 4_096);
+  if (id === undefined || written === undefined || cwd === undefined) {
     throw unusable(DAMAGED, cwd === undefined ? [] : [cwd]);
   }
   if (lstatSync(resolve(written), { throwIfNoEntry: false })?.isSymbolicLink()) {
@@ -95,21 +90,13 @@ export function historyHeader(root: string, key: string): HistoryHeader {
       [cwd, toPosixPath(resolve(written))],
     );
   }
-  return { cwd, id, sha256: sha256(line), size, mtimeMs };
+  return { cwd, id, sha256: sha256(row.bytes), size, mtimeMs };
 }
 
 function regularFile(file: string): { size: number; mtimeMs: number } {
   const info = lstatSync(file);
   if (info.isFile() && Number.isSafeInteger(info.size) && Number.isFinite(info.mtimeMs)) return info;
   throw unusable(DAMAGED);
-}
-
-function parseHeader(line: Buffer): JsonRecord | undefined {
-  try {
-    return asRecord(JSON.parse(line.toString('utf8')));
-  } catch {
-    throw unusable(DAMAGED);
-  }
 }
 
 function unusable(message: string, protectedPaths?: string[]) {

@@ -1,9 +1,7 @@
 import { realpathSync } from 'node:fs';
-import { parseJsonRecord } from '../../contracts/common.ts';
 import type { ConversationRecord, ConversationTarget } from '../../contracts/workspace.ts';
 import { isSamePath, toPosixPath } from '../../node/path.ts';
-import { readFirstLine } from '../util/first-line.ts';
-import { HISTORY_HEADER_LIMIT } from '../util/history-files.ts';
+import { readFirstRow } from '../util/first-row.ts';
 import { realPath } from '../util/location.ts';
 import { historyFile } from './history-binding.ts';
 
@@ -20,12 +18,8 @@ export function historyIdentity(
   { history }: BoundHistory,
 ): { id?: string | undefined; directory?: string | undefined } {
   try {
-    const line = readFirstLine(historyFile(sessionsDirectory, history.key), HISTORY_HEADER_LIMIT);
-    const { id, cwd } = parseJsonRecord(line?.toString('utf8')) ?? {};
-    return {
-      id: typeof id === 'string' && id.trim() ? id : undefined,
-      directory: typeof cwd === 'string' ? toPosixPath(realPath(cwd) ?? cwd) : undefined,
-    };
+    const { id, cwd } = readFirstRow(historyFile(sessionsDirectory, history.key)) ?? {};
+    return { id, directory: cwd === undefined ? undefined : toPosixPath(realPath(cwd) ?? cwd) };
   } catch {
     return {};
   }

@@ -1,13 +1,11 @@
 import { createReadStream, existsSync, lstatSync, realpathSync } from 'node:fs';
 import { open, rm, writeFile } from 'node:fs/promises';
-import { isAbsolute, resolve } from 'node:path';
-import { parseJsonRecord } from '../../contracts/common.ts';
+import { resolve } from 'node:path';
 import { type ConversationRecord, isWorkspaceHistoryKey } from '../../contracts/workspace.ts';
 import { conflict, type Failure } from '../../node/failure.ts';
 import { isSamePath, toPosixPath } from '../../node/path.ts';
 import { renameWhenFree } from '../../node/rename-when-free.ts';
-import { readFirstLine } from '../util/first-line.ts';
-import { HISTORY_HEADER_LIMIT } from '../util/history-files.ts';
+import { readFirstRow } from '../util/first-row.ts';
 import { realPath } from '../util/location.ts';
 import { onAbsentDrive } from '../util/remembered-place.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
@@ -47,17 +45,9 @@ export function inspectHistory(
 ): HistoryInspection {
   if (!isWorkspaceHistoryKey(history.key)) throw mismatch('Invalid history key.');
   const file = historyFile(sessionsDirectory, history.key);
-  const info = lstatSync(file, { throwIfNoEntry: false });
-  if (!info) {
-    if (history.headerId === null) return { file, sessionFile: null, headerId: null, namedDirectory: null };
-    throw missing(file);
-  }
-  if (!info.isFile()) throw damaged(file);
-  const { type, id, cwd } = parseJsonRecord(readFirstLine(file, HISTORY_HEADER_LIMIT)?.toString('utf8')) ?? {};
-  const isOwn = type === 'session' && typeof id === 'string' && id.trim() !== '' && (history.headerId ?? id) === id;
-  if (!isOwn || typeof cwd !== 'string') {
-    throw damaged(file);
-  }
+  const identity = readIdentity(file, history);
+  if (!identity) return { file, sessionFile: null, headerId: null, namedDirectory: null };
+  const { id, cwd } = identity;
   const named = realPath(cwd);
   const isHere = named !== undefined && isSamePath(named, realpathSync(directory));
   // The folder may have been renamed, or either side restored, since the history was written. If no other folder has
@@ -66,13 +56,28 @@ export function inspectHistory(
   return { file, sessionFile: file, headerId: id, namedDirectory: cwd };
 }
 
+/** Returns nothing if there is no history yet. */
+function readIdentity(
+  file: string,
+  { headerId }: ConversationRecord['history'],
+): { id: string; cwd: string } | undefined {
+  const info = lstatSync(file, { throwIfNoEntry: false });
+  if (!info) {
+    if (headerId === null) return undefined;
+    throw missing(file);
+  }
+  if (!info.isFile()) throw damaged(file);
+  const { id, cwd } = readFirstRow(file) ?? {};
+  if (id === undefined || cwd === undefined || (headerId ?? id) !== id) throw damaged(file);
+  return { id, cwd };
+}
+
 /** Makes a history name the directory. */
 export async function renameDirectory(file: string, directory: string): Promise<void> {
-  const line = readFirstLine(file, HISTORY_HEADER_LIMIT);
-  const header = parseJsonRecord(line?.toString('utf8'));
-  if (!line || !header) throw damaged(file);
+  const row = readFirstRow(file);
+  if (!row) throw damaged(file);
   const cwd = toPosixPath(realpathSync(directory));
-  await replaceFirstLine(file, line.length + 1, `${JSON.stringify({ ...header, cwd })}\n`);
+  await replaceFirstLine(file, row.bytes.length + 1, `${JSON.stringify({ ...row.members, cwd })}\n`);
 }
 
 /**
@@ -86,28 +91,15 @@ export async function relocateHistory(
   isHeldBy: (place: string) => boolean,
 ): Promise<string | null> {
   const file = historyFile(sessionsDirectory, history.key);
-  const info = lstatSync(file, { throwIfNoEntry: false });
-  if (!info) {
-    if (history.headerId === null) return null;
-    throw missing(file);
-  }
-  if (!info.isFile()) throw damaged(file);
-  const target = realpathSync(directories.target);
-  const line = readFirstLine(file, HISTORY_HEADER_LIMIT);
-  if (!line) throw damaged(file);
-  const header = parseJsonRecord(line.toString('utf8'));
-  if (!header) throw damaged(file);
-  const { id, cwd } = header;
-  if (header.type !== 'session' || typeof id !== 'string' || (history.headerId ?? id) !== id) {
-    throw damaged(file);
-  }
-  if (typeof cwd !== 'string' || !isAbsolute(cwd)) throw damaged(file);
+  const identity = readIdentity(file, history);
+  if (!identity) return null;
+  const { id, cwd } = identity;
   const current = realPath(cwd) ?? cwd;
-  if (isSamePath(current, target)) return id;
+  if (isSamePath(current, realpathSync(directories.target))) return id;
   if (!isSamePath(current, realpathSync(directories.source)) && isHeldBy(cwd)) {
     throw elsewhere(cwd);
   }
-  await replaceFirstLine(file, line.length + 1, `${JSON.stringify({ ...header, cwd: toPosixPath(target) })}\n`);
+  await renameDirectory(file, directories.target);
   return id;
 }
 

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, lstatSync, readdirSync, type Stats } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { asRecord, parseJsonRecord } from '../../contracts/common.ts';
+import { asRecord } from '../../contracts/common.ts';
 import {
   parseWorkspaceManifestStructured,
   type WorkspaceEntry,
@@ -10,8 +10,7 @@ import {
 import { conflict, type Failure, failureCode } from '../../node/failure.ts';
 import { damagedFile, missingFile, readJsonObject } from '../../node/json-storage.ts';
 import { isSamePath, isWithin, toPosixPath } from '../../node/path.ts';
-import { readFirstLine } from '../util/first-line.ts';
-import { HISTORY_HEADER_LIMIT } from '../util/history-files.ts';
+import { readFirstRow } from '../util/first-row.ts';
 import { realPath } from '../util/location.ts';
 import { isSameFolder, mayBeAway, onAbsentDrive } from '../util/remembered-place.ts';
 import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
@@ -95,9 +94,8 @@ export class WorkspaceFolders {
     return conversations.flatMap(({ state, history: { key, headerId } }) => {
       if (state === 'deleted') return [];
       try {
-        const line = readFirstLine(historyFile(this.sessionsDirectory, key), HISTORY_HEADER_LIMIT);
-        const { id, cwd } = parseJsonRecord(line?.toString('utf8')) ?? {};
-        return typeof cwd === 'string' && (headerId ?? id) === id && !isOthers(cwd, key) ? [cwd] : [];
+        const { id, cwd } = readFirstRow(historyFile(this.sessionsDirectory, key)) ?? {};
+        return cwd !== undefined && (headerId ?? id) === id && !isOthers(cwd, key) ? [cwd] : [];
       } catch {
         // Opening the conversation shows what is wrong with its history.
         return [];
