@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { basename } from 'node:path';
+import { readProcessStatus } from '../node/process-status.ts';
 
 export interface LivingProcess {
   pid: number;
@@ -29,14 +30,14 @@ export function findProcesses(sessions: ReadonlyMap<number, number>, mark: strin
 }
 
 function fromProc(sessions: ReadonlyMap<number, number>, mark: string): LivingProcess[] {
-  const { startedAt: begin } = statusOf('self');
+  const { startedAt: begin } = readProcessStatus('self');
   /** The shells whose command has opened an editor or a browser, which has helpers in further sessions. */
   const openers = new Set<number>();
   const found = readdirSync('/proc').flatMap((name) => {
     if (!/^\d+$/.test(name)) return [];
     const read = (file: string) => readFileSync(`/proc/${name}/${file}`, 'latin1');
     try {
-      const { state, parentPid, groupId, sessionId, startedAt } = statusOf(name);
+      const { state, parentPid, groupId, sessionId, startedAt } = readProcessStatus(Number(name));
       // Most processes are older than this one, and nothing more has to be read of them.
       if (/[ZX]/.test(state) || startedAt < begin) return [];
       const hasLeft = !sessions.has(sessionId);
@@ -52,14 +53,6 @@ function fromProc(sessions: ReadonlyMap<number, number>, mark: string): LivingPr
     }
   });
   return found.filter(({ shell, hasLeft }) => !(hasLeft && openers.has(shell)));
-}
-
-function statusOf(name: string) {
-  const status = readFileSync(`/proc/${name}/stat`, 'utf8');
-  // The program's name is in parentheses and may itself contain any character.
-  const [state = '', ...numbers] = status.slice(status.lastIndexOf(')') + 2).split(' ');
-  const [parentPid = 0, groupId = 0, sessionId = 0] = numbers.map(Number);
-  return { state, parentPid, groupId, sessionId, startedAt: Number(numbers[18]) };
 }
 
 function markedNumber(environment: string, mark: string): number | undefined {

@@ -4,6 +4,7 @@ import { asRecord } from '../contracts/common.ts';
 import { childEnvironment } from './child-environment.ts';
 import { failureCode } from './failure.ts';
 import { type HostProfile, hostPlatform } from './host-platform.ts';
+import { readProcessStatus } from './process-status.ts';
 import { programPath } from './search-path.ts';
 
 /**
@@ -71,9 +72,7 @@ export function processExited(pid: number): boolean {
 export function processStart(pid: number | 'self'): string | undefined {
   if (!showsProcesses()) return undefined;
   try {
-    const status = readFileSync(`/proc/${pid}/stat`, 'latin1');
-    // The program's name comes second, in parentheses, and may itself contain any character.
-    return status.slice(status.lastIndexOf(')') + 2).split(' ')[19];
+    return String(readProcessStatus(pid).startedAt);
   } catch {
     return undefined;
   }
