@@ -13,11 +13,18 @@ export const LEASE_WATCH_MS = 2_000;
 export function watchLease(file: string, onLost: () => void): void {
   const watch = setInterval(() => {
     access(file).catch((error) => {
-      // If the folder with the lock is missing too, its disk isn't available, and nobody has taken anything.
-      if (failureCode(error) !== 'ENOENT' || !existsSync(dirname(dirname(file)))) return;
+      if (failureCode(error) !== 'ENOENT' || !isLeaseLost(file)) return;
       clearInterval(watch);
       onLost();
     });
   }, LEASE_WATCH_MS);
   watch.unref();
+}
+
+/**
+ * Whether somebody else has taken a lease with this file. If the folder with the lock is missing too, its disk isn't
+ * available, and nobody has taken anything.
+ */
+export function isLeaseLost(file: string): boolean {
+  return !existsSync(file) && existsSync(dirname(dirname(file)));
 }

@@ -20,7 +20,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { DataHolder } from '../contracts/host-protocol.ts';
 import { Failure, type FailureDetails, failureCode } from './failure.ts';
 import { describeHolder, type FoundOwner, isOwnDisk, ownerState, ownProcess, readOwner } from './lease-owner.ts';
-import { LEASE_WATCH_MS } from './lease-watch.ts';
+import { isLeaseLost, LEASE_WATCH_MS } from './lease-watch.ts';
 import { createRecordFolder } from './record-folder.ts';
 import { renameWhenFreeSync } from './rename-when-free.ts';
 import { sha256 } from './sha256.ts';
@@ -122,7 +122,7 @@ export function assertHostWriter(agentDirectory: string): void {
 export function assertNotReplaced(): void {
   if (Math.abs(Date.now() - checkedAt) > SILENCE_MS / 2) {
     checkedAt = Date.now();
-    for (const [nonce, lease] of heldLeases) if (lease.onLost && isLost(lease)) lose(nonce);
+    for (const [nonce, lease] of heldLeases) if (lease.onLost && isLeaseLost(lease.file)) lose(nonce);
   }
   if (isReplaced) throw busy('Another Orbanquel Agent has taken over this data while this one was asleep.');
 }
@@ -141,7 +141,7 @@ async function giveSigns(): Promise<void> {
   checkedAt = Date.now();
   for (const [nonce, lease] of [...heldLeases]) {
     await giveSign(lease).catch((error) => {
-      if (failureCode(error) === 'ENOENT' && isLost(lease)) lose(nonce);
+      if (failureCode(error) === 'ENOENT' && isLeaseLost(lease.file)) lose(nonce);
     });
   }
 }
@@ -157,11 +157,6 @@ async function giveSign(lease: HeldLease): Promise<void> {
   const now = new Date();
   await utimes(lease.file, now, now);
   lease.askedAt = mtimeMs;
-}
-
-/** If the folder around the lock is missing too, its disk isn't available, and nobody else has taken anything. */
-function isLost({ lock, file }: HeldLease): boolean {
-  return !existsSync(file) && existsSync(dirname(lock));
 }
 
 function lose(nonce: string): void {
