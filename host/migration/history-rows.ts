@@ -6,8 +6,8 @@ import { conflict } from '../../node/failure.ts';
 import { type FileVersion, isSameVersion } from './migration-files.ts';
 
 /**
- * A row ends with any of the three kinds of line ends and never contains one. The empty row between "\r" and "
- * " is skipped.
+ * A row ends with any of the three kinds of line ends and never contains one. The empty row between "\r" and "\n" is
+ * skipped.
  */
 const ROW_END = /[\r\n]/;
 
