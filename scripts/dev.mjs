@@ -61,7 +61,7 @@ async function servePages() {
   const logger = createLogger();
   const { error } = logger;
   // Connections break whenever the host restarts. The page opens them again by itself.
-  logger.error = (message, options) => message.includes(' proxy error') || error(message, options);
+  logger.error = (message, options) => / proxy (socket )?error/.test(message) || error(message, options);
   const server = await createPageServer({
     configFile: join(ROOT, 'web', 'vite.config.ts'),
     plugins: [
