@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import type { JsonRecord } from '../contracts/common.ts';
+import { type JsonRecord, parseJsonRecord } from '../contracts/common.ts';
 import { messageOf } from '../node/failure.ts';
 import { type AssistantMessage, TAGGED, type ToolCallPart } from './messages.ts';
-import { parsePartialObject } from './partial-json.ts';
+import { onlyObjectIn, parsePartialObject } from './partial-json.ts';
 import { TaggedThoughts, type TextPiece } from './tagged-thoughts.ts';
 import type { AnswerSink, ToolCallDelta } from './wire/protocol.ts';
 
@@ -223,7 +223,8 @@ function newCallId(): string {
 
 /** Some servers send an empty text for a tool without arguments. */
 function readArguments(text: string): JsonRecord {
-  const value: unknown = text.trim() === '' ? {} : JSON.parse(text);
+  if (text.trim() === '') return {};
+  const value = parseJsonRecord(text) ?? onlyObjectIn(text) ?? JSON.parse(text);
   if (typeof value !== 'object' || value === null || Array.isArray(value)) throw new Error('not a JSON object');
   return value as JsonRecord;
 }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { parsePartialObject } from './partial-json.ts';
+import { onlyObjectIn, parsePartialObject } from './partial-json.ts';
 
 it('reads every beginning of an object without losing anything that was already there', () => {
   const whole = { path: 'a"\\b/ü.md', list: [1, { deep: true }, 'x'], content: 'line\nline' };
@@ -13,4 +13,15 @@ it('reads every beginning of an object without losing anything that was already 
   }
   expect(parsePartialObject(text)).toEqual(whole);
   expect(parsePartialObject('{"path": "a", "content": "first li')).toEqual({ path: 'a', content: 'first li' });
+});
+
+it.each([
+  ['{"a":"}"}{"a":"}"}', { a: '}' }],
+  ['{}{"a":{"b":"\\"{"}}', { a: { b: '"{' } }],
+  ['{"a":1}}</tool_call>', { a: 1 }],
+  ['{"a":1}{"a":2}', undefined],
+  ['{"a":1}{"a":', undefined],
+  ['{"a":"echo }', undefined],
+])('finds the only object in %s', (text, found) => {
+  expect(onlyObjectIn(text)).toEqual(found);
 });

@@ -53,3 +53,20 @@ export function parsePartialObject(text: string): JsonRecord {
   }
   return parseJsonRecord(text.slice(0, end) + closing) ?? {};
 }
+
+/**
+ * Returns the JSON object in a text if there is only one. Some servers repeat the arguments of a call, put an empty
+ * object before them, or leave marks of their model's format behind them.
+ */
+export function onlyObjectIn(text: string): JsonRecord | undefined {
+  const found = new Set<string>();
+  let depth = 0;
+  let start = 0;
+  for (const { 0: token, index } of text.matchAll(/"[^"\\]*(?:\\.[^"\\]*)*"|[{}]/gs)) {
+    if (token === '{' && depth++ === 0) start = index;
+    if (token === '}' && depth > 0 && --depth === 0) found.add(text.slice(start, index + 1));
+  }
+  found.delete('{}');
+  const [only, ...others] = found;
+  return depth === 0 && others.length === 0 ? parseJsonRecord(only) : undefined;
+}
