@@ -5,7 +5,8 @@ import { ModelFailure } from './wire/model-failure.ts';
 
 const MAX_RETRIES = 3;
 const FIRST_RETRY_MS = 2_000;
-const LONGEST_RETRY_MS = 5 * 60_000;
+/** If a service wants to be left alone for longer, the user has to know. */
+const LONGEST_RETRY_MS = 15 * 60_000;
 /** How many times a request that is too long is shortened. */
 const MAX_SHORTENINGS = 4;
 /** How often a server is asked whether its model is loaded. It may need minutes, so only the user gives up. */
@@ -63,8 +64,9 @@ export class Attempts {
 
   /** Whether the same request may succeed a little later. */
   canRetry(failure: ModelFailure): boolean {
+    if (failure.refused === 'loading') return true;
     const most = failure instanceof NoAnswer ? this.mostSilent : MAX_RETRIES;
-    return failure.refused === 'loading' || (failure.isTemporary && this.retries < most);
+    return failure.isTemporary && this.retries < most && (failure.retryAfterMs ?? 0) <= LONGEST_RETRY_MS;
   }
 
   async wait(failure: ModelFailure, signal: AbortSignal): Promise<void> {

@@ -185,3 +185,10 @@ it('waits for a model as long as its server is loading it', async () => {
     { errorMessage: expect.stringMatching(/^The model is still loading/) },
   ]);
 });
+it('says at once that a service answers no earlier than tomorrow', async () => {
+  const agent = startAgent({ baseUrl: server.baseUrl });
+  server.play([{ status: 429, error: 'Daily limit reached', retryAfter: 40_000 }, { text: 'Here.' }]);
+  await agent.run('Are you there?');
+  expect(messagesOf(agent.history()).at(-1)).toMatchObject({ errorMessage: expect.stringContaining('Daily limit') });
+});
+
