@@ -20,8 +20,8 @@ async function serve(listener: RequestListener): Promise<() => ReturnType<typeof
 }
 
 it.each([
-  [200, '<!doctype html><title>Gateway</title>', /a web page .* "\/v1"/, false],
-  [200, '', /nothing .* "\/v1"/, false],
+  [200, '<!doctype html><title>Gateway</title>', /a web page\. .* "\/v1"/, false],
+  [200, '', /nothing\. .* "\/v1"/, false],
   [200, '{"error":{"message":"Your balance is used up","type":"billing_error"}}', /balance is used up/, false],
   [200, '{\n "code": 1113,\n "msg": "余额不足"\n}', /1113: 余额不足/, false],
   [200, '{"error":{"code":503,"message":"Busy"}}', /Busy/, true],

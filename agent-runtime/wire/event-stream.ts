@@ -145,7 +145,9 @@ function noEvents(text: string): ModelFailure {
   if (answer) return streamFailure(answer.error ?? answer.base_resp ?? answer);
   if (body !== '' && !body.startsWith('<')) return streamFailure(body);
   return new ModelFailure(
-    `The address answers with ${body === '' ? 'nothing' : 'a web page'} where a model's answer should be. Check the base URL: it may need "/v1" at its end`,
+    body === ''
+      ? 'The address answers, but says nothing. Check the base URL, which may need "/v1" at its end'
+      : 'The address answers with a web page. Check the network and the base URL, which may need "/v1" at its end',
   );
 }
 
@@ -200,6 +202,10 @@ const FIREWALL_PAGE = /^\s*<.*(submitting a certain word or phrase|安全威胁.
 
 async function refusal(response: IncomingMessage): Promise<ModelFailure> {
   const status = response.statusCode ?? 0;
+  const { location } = response.headers;
+  if (location !== undefined && status < 400) {
+    return new ModelFailure(`The address leads to ${location}. Check the network and the base URL.`, { status });
+  }
   const text = await startOfBody(response);
   const body = parseJson(text);
   // Proxies answer with HTML pages of their own.

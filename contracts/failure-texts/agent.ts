@@ -28,6 +28,19 @@ export const AGENT_FAILURES = [
   ['模型仍在加载：{{reason}}', 'The model is still loading: {{reason}}'],
   ['余额不足：{{reason}}', 'No credit left: {{reason}}'],
   ['没有这个模型：{{reason}}', 'No such model: {{reason}}'],
+  [
+    '该地址返回的是网页，不是模型的回答。请检查网络和接口地址，地址末尾可能需要“/v1”。',
+    'The address answers with a web page. Check the network and the base URL, which may need "/v1" at its end.',
+  ],
+  [
+    '该地址没有返回内容。请检查接口地址，末尾可能需要“/v1”。',
+    'The address answers, but says nothing. Check the base URL, which may need "/v1" at its end.',
+  ],
+  [
+    '该地址转到了 {{address}}。请检查网络和接口地址。',
+    'The address leads to {{address}}. Check the network and the base URL.',
+  ],
+  ['连接在回答完成前中断。', 'Network error: the connection closed before the answer was complete'],
   ['已取消重试。', 'Retry cancelled'],
   ['执行已中断。', 'The run broke off'],
   ['消息没有得到回答。', 'The message was not answered'],
