@@ -19,6 +19,7 @@ export interface Concession {
   /** A short answer stands between the results of tools and what the user says. */
   hasAnswersBetween?: boolean;
   wantsThinking?: ModelRequest['wantsThinking'];
+  hasAllMembers?: ModelRequest['hasAllMembers'];
   /** The pictures of these rows are left out. */
   pictureRows?: string[];
   /** The thinking of these rows is left out. */
@@ -38,7 +39,9 @@ const REFUSED_PICTURES = 'refused_pictures';
 /** The statuses with which a service objects to something in the request itself. */
 export const REFUSALS = [400, 413, 415, 422];
 /** Nothing that is left out would help against these. */
-const INCURABLE: RefusalCause[] = ['length', 'access', 'credit', 'gone'];
+const INCURABLE: RefusalCause[] = ['length', 'access', 'credit', 'gone', 'tools'];
+/** These can be cured whatever the status is. */
+const CURABLE: (RefusalCause | undefined)[] = ['content', 'pictures'];
 /** A gateway may also answer this if it refuses bodies of this size, however much the model can read. */
 export const TOO_LARGE = 413;
 /** These words tell that the service objects to what is tried first anyway. */
@@ -85,13 +88,15 @@ export class Concessions {
   /** Arranges the next attempt after a refusal. Returns false if there is nothing left to try. */
   arrange(model: ModelRecord, failure: ModelFailure, written: readonly ContextRow[]): boolean {
     const { refused, status = 0 } = failure;
-    const { hasAnswersBetween, wantsThinking } = this.of(model);
+    const { hasAnswersBetween, wantsThinking, hasAllMembers } = this.of(model);
     if (refused === 'turns' && !hasAnswersBetween) return this.settle({ hasAnswersBetween: true });
+    if (refused === 'members' && !hasAllMembers) return this.settle({ hasAllMembers: true });
     if (refused === 'thinking' && wantsThinking !== 'always') {
       return this.settle({ wantsThinking: wantsThinking ? 'always' : 'with calls' });
     }
     const isAboutContent = refused === 'content';
-    if ((refused && INCURABLE.includes(refused)) || (!isAboutContent && !REFUSALS.includes(status))) return false;
+    if (refused && INCURABLE.includes(refused)) return false;
+    if (!CURABLE.includes(refused) && !REFUSALS.includes(status)) return false;
     if (!this.search || this.isAboutContent !== isAboutContent) {
       if (this.searchCount === MOST_SEARCHES) return false;
       this.searchCount += 1;
@@ -156,6 +161,7 @@ export class Concessions {
       if (rows.some((row, index) => row.message.role === 'user' && isResult(rows[index - 1]))) {
         yield { hasAnswersBetween: true };
       }
+      if (rows.some(isResult)) yield { hasAllMembers: true };
     }
     const answered = rows.findLastIndex(({ message }) => isAcceptedAnswer(model, message));
     const recentPictures = rows.slice(answered + 1).filter(hasPictures);
@@ -164,6 +170,9 @@ export class Concessions {
     const thinkingRows = idsOf(thoughtful);
     const recent: Set<unknown> = answersToLastQuestion(rows.map(({ message }) => message));
     if (thoughtful.some(({ message }) => !recent.has(message))) yield { isShort: true };
+    // Many services accept only so many pictures at once, and the user asks about the newest ones.
+    const olderPictures = idsOf(rows.filter(hasPictures).slice(0, -1));
+    if (olderPictures.length > 0) yield { pictureRows: olderPictures };
     if (pictureRows.length > 0) yield { pictureRows };
     if (thinkingRows.length > 0) yield { thinkingRows };
     if (pictureRows.length > 0 && thinkingRows.length > 0) yield { pictureRows, thinkingRows };

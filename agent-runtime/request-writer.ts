@@ -89,6 +89,7 @@ export class RequestWriter {
       system,
       messages: concession.hasAnswersBetween ? withAnswersBetween(messages) : messages,
       wantsThinking: concession.wantsThinking,
+      hasAllMembers: concession.hasAllMembers,
       tools,
       signal,
     };

@@ -17,7 +17,9 @@ export type FailureClass =
   /** The account with the model's service is used up. */
   | 'credit'
   /** The service doesn't have the model. */
-  | 'gone';
+  | 'gone'
+  /** The model can't call tools. */
+  | 'tools';
 
 /** How a run ended without success. A run that ended normally has no outcome. */
 export type RunOutcome = { status: 'failed'; reason: FailureClass | 'output_limit' } | { status: 'cancelled' };
@@ -51,6 +53,7 @@ export const FAILURE_HEADINGS = {
   loading: (words: string) => `The model is still loading: ${words}`,
   credit: (words: string) => `No credit left: ${words}`,
   gone: (words: string) => `No such model: ${words}`,
+  tools: (words: string) => `The model cannot use tools: ${words}`,
 };
 
 const MAX_ATTEMPTS = 100;

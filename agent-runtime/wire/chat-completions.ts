@@ -190,18 +190,19 @@ function requestBody(request: ModelRequest): JsonRecord {
   };
 }
 
-function requestMessages({ model, messages, wantsThinking }: ModelRequest): JsonRecord[] {
+function requestMessages({ model, messages, wantsThinking, hasAllMembers }: ModelRequest): JsonRecord[] {
   const callId = callIdsFor(model, messages);
   const own = ownAnswers(model, messages);
   return turnsOf(messages).flatMap((turn) => {
     if (turn.role === 'assistant') {
       const hasCalls = toolCallsOf(turn).length > 0;
       const isWanted = wantsThinking === 'always' || (hasCalls && wantsThinking === 'with calls');
-      return [assistantMessage(turn, callId, { withThinking: hasCalls && own.has(turn), isWanted })];
+      return [assistantMessage(turn, callId, { withThinking: hasCalls && own.has(turn), isWanted, hasAllMembers })];
     }
     const results = turn.results.map((result) => ({
       role: 'tool',
       tool_call_id: callId(result.toolCallId),
+      ...(hasAllMembers ? { name: toolName(result.toolName) } : {}),
       content: resultText(result),
     }));
     const parts = partsWithPictures(turn);
@@ -213,7 +214,11 @@ function requestMessages({ model, messages, wantsThinking }: ModelRequest): Json
 function assistantMessage(
   message: AssistantMessage,
   callId: (callId: string) => string,
-  { withThinking, isWanted }: { withThinking: boolean; isWanted: boolean },
+  {
+    withThinking,
+    isWanted,
+    hasAllMembers,
+  }: { withThinking: boolean; isWanted: boolean; hasAllMembers: boolean | undefined },
 ): JsonRecord {
   const calls = toolCallsOf(message);
   const text = message.content.map((part) => (part.type === 'text' ? part.text : '')).join('');
@@ -224,7 +229,7 @@ function assistantMessage(
   const isTagged = field === TAGGED;
   return {
     role: 'assistant',
-    content: (isTagged ? `<think>\n${thinking}\n</think>\n\n${text}` : text) || null,
+    content: (isTagged ? `<think>\n${thinking}\n</think>\n\n${text}` : text) || (hasAllMembers ? '' : null),
     ...(isTagged || field === undefined ? {} : { [field]: thinking }),
     ...(calls.length === 0
       ? {}

@@ -1,7 +1,7 @@
 import { FAILURE_HEADINGS } from '../../contracts/run-feedback.ts';
 import { type RefusalCause, refusalCause } from './refusal-cause.ts';
 
-const LASTING: RefusalCause[] = ['content', 'length', 'credit'];
+const LASTING: RefusalCause[] = ['content', 'length', 'credit', 'pictures', 'tools'];
 
 /**
  * The reason why a model gave no complete answer. The message keeps the server's status and wording, because clients

@@ -28,6 +28,8 @@ export interface ModelRequest {
    * Which of its answers the service wants back with thinking, even if there was none: those with tool calls, or all.
    */
   wantsThinking?: 'with calls' | 'always' | undefined;
+  /** Whether the service insists on members that most others don't need, such as a text beside tool calls. */
+  hasAllMembers?: boolean | undefined;
   tools: { name: string; description: string; parameters: JsonRecord }[];
   signal: AbortSignal;
 }

@@ -5,6 +5,8 @@
  * - "limit": the member that limits the answer.
  * - "thinking": thinking that the service wants back is missing.
  * - "turns": the user speaks where the model should.
+ * - "members": a message lacks a member that most services don't need.
+ * - "pictures": the model can't see. Some servers report this as a fault of their own.
  * - "content": a filter doesn't accept a text.
  *
  * No change cures these:
@@ -12,11 +14,23 @@
  * - "access": the key or its region isn't accepted.
  * - "credit": the account is used up.
  * - "gone": the service doesn't have the model.
+ * - "tools": the model can't call tools.
  *
  * "loading" needs nothing but time: the model isn't in memory yet.
  */
 export type RefusalCause =
-  'length' | 'limit' | 'loading' | 'thinking' | 'turns' | 'content' | 'access' | 'credit' | 'gone';
+  | 'length'
+  | 'limit'
+  | 'loading'
+  | 'thinking'
+  | 'turns'
+  | 'members'
+  | 'pictures'
+  | 'content'
+  | 'access'
+  | 'credit'
+  | 'gone'
+  | 'tools';
 
 interface Signs {
   cause: RefusalCause;
@@ -40,6 +54,23 @@ const isNoRush = (status: number, words: string) => status !== 429 || /too (larg
  * match decides.
  */
 const SIGNS: readonly Signs[] = [
+  {
+    cause: 'tools',
+    isPossible: () => true,
+    words: [
+      /(not|n't) support (the use of )?(tools\b|tool (use|call)|function.?call)|found that support tool use/i,
+      /\b(tools?|tool (use|call\w*|choice|param)|tools param|function.?call\w*)\W{1,3}(is|are|requires?) (--|not supp)/i,
+      /不支持.{0,10}(工具|函数)/,
+    ],
+  },
+  {
+    cause: 'pictures',
+    isPossible: () => true,
+    words: [
+      /support (images\b|image input)|image input is not supported|required for image input/i,
+      /不支持.{0,10}(图片|图像|视觉)/,
+    ],
+  },
   {
     cause: 'credit',
     isPossible: (status) => status < 500,
@@ -118,6 +149,14 @@ const SIGNS: readonly Signs[] = [
       /\b(unexpected|expected|last)\b.{0,20}\brole\b/i,
       /\b(user|assistant|tool)\b.{0,30}\b(follow|after|before|between)\w*\b.{0,30}\b(user|assistant|tool)\b/i,
       /角色|(user|assistant|tool|消息).{0,20}(依次|交替|之后|后面|紧跟)/i,
+    ],
+  },
+  {
+    cause: 'members',
+    isPossible: (status) => !isNoAccess(status),
+    words: [
+      /NoneType|NullValue|\bcontent\b.{0,60}\b(null|none|(a|valid) string)\b/i,
+      /\bname\b.{0,20}(cannot be empty|required)/i,
     ],
   },
   {

@@ -28,6 +28,7 @@ export const AGENT_FAILURES = [
   ['模型仍在加载：{{reason}}', 'The model is still loading: {{reason}}'],
   ['余额不足：{{reason}}', 'No credit left: {{reason}}'],
   ['没有这个模型：{{reason}}', 'No such model: {{reason}}'],
+  ['模型不能使用工具：{{reason}}', 'The model cannot use tools: {{reason}}'],
   [
     '该地址返回的是网页，不是模型的回答。请检查网络和接口地址，地址末尾可能需要“/v1”。',
     'The address answers with a web page. Check the network and the base URL, which may need "/v1" at its end.',

@@ -94,6 +94,7 @@ it('asks for a shorter answer if the window has no room for the longest one', as
 
 it.each([
   { status: 400, error: 'Bad image' },
+  { status: 500, error: 'image input is not supported' },
   { events: [{ error: { code: 400, message: 'Bad image' } }] },
   { events: [{ error: { code: 'invalid_image_format', message: 'Not valid' } }] },
 ])(
@@ -122,6 +123,22 @@ it.each([
     expect(server.requests.map(pictures)).toEqual([['data:image/png'], [], [], []]);
   },
 );
+
+it('shows the newest picture to a service that accepts one at a time', async () => {
+  const agent = startAgent({ baseUrl: server.baseUrl, model: { input: ['text', 'image'] } });
+  const pictures = [1, 2, 3].map((side) => pngOf(side, side).toString('base64'));
+  const seen = ({ messages }: ChatRequest) => pictures.filter((data) => JSON.stringify(messages).includes(data));
+  server.play((request) =>
+    seen(request).length > 1 ? { status: 400, error: 'At most 1 image(s) may be provided' } : { text: 'I see.' },
+  );
+  for (const data of pictures) {
+    const start = agent.lines.length;
+    const images = [{ type: 'image', mimeType: 'image/png', data }];
+    await agent.request({ type: 'prompt', message: 'And this?', images });
+    await agent.event('agent_settled', start);
+    expect(server.requests.slice(-1).map(seen)).toEqual([[data]]);
+  }
+});
 
 it('leaves out only the text that a filter refuses, for this model alone, and says which one it was', async () => {
   const [secret, refusal] = ['Blueprint.', { status: 400, body: { error: { message: 'Content Exists Risk' } } }];
@@ -175,6 +192,13 @@ it('asks again when the model says nothing, and then says so', async () => {
   expect(messagesOf(agent.history()).at(-1)).toMatchObject({ errorMessage: 'The model gave no answer' });
 });
 
+it('says at once that a service answers no earlier than tomorrow', async () => {
+  const agent = startAgent({ baseUrl: server.baseUrl });
+  server.play([{ status: 429, error: 'Daily limit reached', retryAfter: 40_000 }, { text: 'Here.' }]);
+  await agent.run('Are you there?');
+  expect(messagesOf(agent.history()).at(-1)).toMatchObject({ errorMessage: expect.stringContaining('Daily limit') });
+});
+
 it('waits for a model as long as its server is loading it', async () => {
   const agent = startAgent({ baseUrl: server.baseUrl });
   const loading = { status: 503, error: 'Loading model', retryAfter: 0 };
@@ -185,10 +209,3 @@ it('waits for a model as long as its server is loading it', async () => {
     { errorMessage: expect.stringMatching(/^The model is still loading/) },
   ]);
 });
-it('says at once that a service answers no earlier than tomorrow', async () => {
-  const agent = startAgent({ baseUrl: server.baseUrl });
-  server.play([{ status: 429, error: 'Daily limit reached', retryAfter: 40_000 }, { text: 'Here.' }]);
-  await agent.run('Are you there?');
-  expect(messagesOf(agent.history()).at(-1)).toMatchObject({ errorMessage: expect.stringContaining('Daily limit') });
-});
-

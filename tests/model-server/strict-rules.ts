@@ -214,6 +214,13 @@ const deepseek: Service = {
 
 const glm: Service = {
   ...qwen,
+  refusal(request) {
+    const { messages } = request;
+    const silent = messages.findIndex(({ content }) => content === null);
+    if (silent >= 0) return refuse(422, `messages.${silent}.content: Input should be a valid string`);
+    const isNameless = messages.some(({ role, name }) => role === 'tool' && !name);
+    return isNameless ? refuse(400, 'function_response.name: Name cannot be empty.') : chatFault(request);
+  },
   filtered: {
     text: 'I will',
     finishReason: 'sensitive',

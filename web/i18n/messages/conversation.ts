@@ -107,6 +107,10 @@ export const conversationMessages = {
     '模型服务中没有这个模型，可能已下线。请换一个模型继续。',
     'The model’s service doesn’t have this model, or not any more. Go on with another model.',
   ],
+  'conversation.failure.tools': [
+    '这个模型不能使用工具，而 Agent 要靠工具完成任务。请换一个模型继续。',
+    'This model can’t use tools, which the Agent needs for its work. Go on with another model.',
+  ],
   'conversation.failure.network': [
     '连接供应商失败，请检查网络后再试。',
     'Could not reach the provider. Check the connection.',
