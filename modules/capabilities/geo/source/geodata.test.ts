@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { bounds as parseBounds } from '../../../../contracts/geo-rules.ts';
 import { temporaryFolder } from '../../../../tests/support/temporary-folder.ts';
 import { publishGeodata } from './geodata.ts';
 
@@ -38,10 +39,16 @@ test('published data has an id that follows from its content, and is repaired if
   expect(readdirSync(folder)).toEqual([resource.resourceId]);
 });
 
+test('a single place has a view that a map can show', async () => {
+  write('place.geojson', [121, 30]);
+  const { bounds } = await publishGeodata(workspace, 'place.geojson');
+  expect(parseBounds(bounds)).toEqual([120.998, 29.998, 121.002, 30.002]);
+});
+
 test('long ids stay those of their own roads', async () => {
   const road = (id: string) => `{"type":"Feature","id":${id},"properties":{"id":${id}},"geometry":null}`;
   const features = ['5034234234234234111', '5034234234234234222'].map(road);
-  writeFileSync(join(workspace, 'roads.geojson'), `{"type":"FeatureCollection","features":[${features}]}`);
+  writeFileSync(join(workspace, 'roads.geojson'), `\ufeff{"type":"FeatureCollection","features":[${features}]}`);
   const { resourceId, hasUniqueIds } = await publishGeodata(workspace, 'roads.geojson');
   expect(hasUniqueIds).toBe(true);
   const data = readFileSync(join(workspace, '.brelk', 'geo-resources', resourceId, 'data.geojson'), 'utf8');

@@ -26,7 +26,8 @@ export interface GeoResource extends DataOutline {
 
 /** Copies the file to the place from which the map reads it. The copy appears there completely or not at all. */
 export async function publishGeodata(workspace: string, path: string, title?: string): Promise<GeoResource> {
-  const text = preciseJson((await readData(workspace, path)).toString('utf8'));
+  // Unlike a buffer, the decoder leaves out the byte order mark of Windows programs.
+  const text = preciseJson(new TextDecoder().decode(await readData(workspace, path)));
   const collection = parsedCollection(text, path);
   const data = Buffer.from(text);
   const { features } = collection;
@@ -73,7 +74,10 @@ function parsedJson(data: string, path: string): unknown {
   }
 }
 
-/** Returns nothing if the data contains no positions. */
+/** In degrees: some 200 metres to each side of a single place, or of a street that runs due north. */
+const MARGIN = 0.002;
+
+/** Returns a view of the data, or nothing if it contains no positions. */
 function boundsOf({ features }: GeoFeatureCollection): GeoBounds | undefined {
   const bounds: GeoBounds = [Infinity, Infinity, -Infinity, -Infinity];
   const visit = (value: unknown): void => {
@@ -97,7 +101,11 @@ function boundsOf({ features }: GeoFeatureCollection): GeoBounds | undefined {
     const geometries = Array.isArray(geometry?.geometries) ? geometry.geometries : [geometry];
     for (const part of geometries) visit(part?.coordinates);
   }
-  return Number.isFinite(bounds[0]) ? bounds : undefined;
+  if (!Number.isFinite(bounds[0])) return undefined;
+  const [west, south, east, north] = bounds;
+  // No map can show a view without width or height.
+  const [x, y] = [west < east ? 0 : MARGIN, south < north ? 0 : MARGIN];
+  return [Math.max(west - x, -180), Math.max(south - y, -90), Math.min(east + x, 180), Math.min(north + y, 90)];
 }
 
 async function resourcesFolder(workspace: string): Promise<string> {
