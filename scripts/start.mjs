@@ -3,6 +3,10 @@ import { join } from 'node:path';
 import { build } from './build.mjs';
 import { ROOT, setup } from './setup.mjs';
 
+// When npm is told to end, it only ends the shell between itself and this process. The host would stay behind and keep
+// the data locked, so it watches npm's shell. That may be gone before the host starts, and would be another process then.
+const parent = process.env.npm_lifecycle_event ? process.ppid : process.pid;
+
 await setup(['python'], ['bash', 'browser', 'font']);
 await build();
 
@@ -11,9 +15,6 @@ await build();
 const { resolveAppPaths } = await import('../dist/node/app-paths.js');
 const env = { ...process.env, PI_CODING_AGENT_DIR: resolveAppPaths().piAgentDir };
 
-// When npm is told to end, it only ends the shell between itself and this process. The host would stay behind and keep
-// the data locked, so it watches npm's shell.
-const parent = process.env.npm_lifecycle_event ? process.ppid : process.pid;
 const parameters = ['--open', '--parent-pid', String(parent), ...process.argv.slice(2)];
 const host = spawn(process.execPath, [join(ROOT, 'bin', 'brelk'), ...parameters], { stdio: 'inherit', env });
 // This process lives until the host has stopped in order. It forwards signals, because a signal may reach this process
