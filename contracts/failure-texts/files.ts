@@ -24,6 +24,10 @@ export const FILE_FAILURES = [
   ['无效的请求。', 'Bad Request'],
   ['未找到。', 'Not found'],
   ['不允许来自此地址的请求。', 'Origin not allowed'],
+  [
+    '只有设置了登录，才能通过此名称打开工作台。没有登录时，请在运行它的电脑上打开 {{address}}。',
+    'Under this name, the workbench opens only with a login. Without one, open {{address}} on the machine where it runs.',
+  ],
   ['页面与工作台版本不兼容，请更新或重启。', 'Client protocol is incompatible. Upgrade or restart the client.'],
   [
     '尚未设置凭据。请在 settings.json 中设置 brelk.user 和 brelk.pass',

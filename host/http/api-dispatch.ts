@@ -51,8 +51,12 @@ export function createApiDispatch(options: ApiDispatchOptions) {
       }
     }
 
-    const isAllowed = setCorsForAllowedOrigin(req, res) && (isLoginRequired() || isHealth || hasLocalAddress(req));
-    if (!isAllowed) return refuse(res, 403, { error: 'Origin not allowed' });
+    if (!setCorsForAllowedOrigin(req, res)) return refuse(res, 403, { error: 'Origin not allowed' });
+    if (!isLoginRequired() && !isHealth && !hasLocalAddress(req)) {
+      const address = `http://127.0.0.1:${req.socket.localPort}`;
+      const error = `Under this name, the workbench opens only with a login. Without one, open ${address} on the machine where it runs.`;
+      return refuse(res, 403, { error });
+    }
     const isForAnybody = isHealth && !(isKnown && (isLoginRequired() || hasLocalAddress(req)));
     if (isForAnybody && req.method === 'GET') return writeJson(res, 200, publicHealth());
     if (req.method === 'OPTIONS') {
