@@ -158,6 +158,25 @@ async function say(page: Page, text: string): Promise<void> {
   await messageField(page).press('Enter');
 }
 
+test('nobody has to wait for a long history before they write', async () => {
+  const { host, page } = await openQuiet();
+  await createConversation(host, { name: 'Parking' });
+  let load = () => {};
+  const isAllowed = new Promise<void>((resolve) => {
+    load = resolve;
+  });
+  await page.route('**/snapshot*', async (route) => {
+    await isAllowed;
+    await route.fallback();
+  });
+  await page.locator('.sidebar-conversation', { hasText: 'Parking' }).click();
+  await write(page, 'How many');
+  load();
+  await page.getByText('Start analyzing').waitFor();
+  await write(page, ' cars?');
+  expect(await messageField(page).inputValue()).toBe('How many cars?');
+});
+
 test('a message is sent once, even if the answer of the host is lost or its user looks elsewhere meanwhile', async () => {
   const { host, server, page } = await openQuiet();
   await createConversation(host, { name: 'Parking' });

@@ -4,6 +4,7 @@ import type { ConversationView } from '../runtime/conversation-view.ts';
 import { BrandMark } from '../shared/brand-mark.tsx';
 import { Button } from '../shared/button.tsx';
 import { ConversationThread } from './conversation-thread.tsx';
+import { Syncing } from './syncing.tsx';
 
 const CAPABILITIES = ['query', 'map', 'report'] as const;
 
@@ -28,12 +29,12 @@ export const ConversationStage = memo(function ConversationStage({
   /** Whether the settings are in front of the conversation. */
   isCovered: boolean;
 }) {
-  if (loading) return <Syncing />;
-  if (!session) return <Welcome onNewSession={onNewSession} />;
+  if (!session) return loading ? <Syncing /> : <Welcome onNewSession={onNewSession} />;
   return (
     <ConversationThread
       key={session.id}
       sessionId={session.id}
+      isLoading={loading}
       showThinking={showThinking}
       expandThinking={expandThinking}
       onActivate={onActivate}
@@ -42,17 +43,6 @@ export const ConversationStage = memo(function ConversationStage({
     />
   );
 });
-
-function Syncing() {
-  const { t } = useTranslation();
-  return (
-    <div className="stage-syncing" aria-busy="true">
-      <BrandMark />
-      <strong>{t('welcome.syncing')}</strong>
-      <p>{t('welcome.syncingDetail')}</p>
-    </div>
-  );
-}
 
 function Welcome({ onNewSession }: { onNewSession: () => void }) {
   const { t } = useTranslation();

@@ -28,6 +28,7 @@ import { ExecutionGroup } from './execution-group.tsx';
 import { LatestRows } from './latest-rows.tsx';
 import type { AttachmentRecords } from './message-attachment-cards.tsx';
 import { AssistantMessage, UserMessage } from './messages.tsx';
+import { Syncing } from './syncing.tsx';
 import { collectToolCalls } from './tool-calls.ts';
 import {
   type GroupedRows,
@@ -51,6 +52,7 @@ const NO_QUEUE: LiveOverlay['queued'] = [];
 /** A conversation with its messages and activities, the current run, and the field for the next message. */
 export function ConversationThread({
   sessionId,
+  isLoading,
   showThinking,
   expandThinking,
   onActivate,
@@ -58,6 +60,8 @@ export function ConversationThread({
   isCovered,
 }: {
   sessionId: string;
+  /** Whether its history is still to come. Its user can already write. */
+  isLoading: boolean;
   showThinking: boolean;
   expandThinking: boolean;
   onActivate: (conversationId: string) => Promise<void>;
@@ -174,30 +178,38 @@ export function ConversationThread({
     <div className="conversation-thread">
       <div ref={viewport} className="thread-viewport">
         <div className="thread-rows">
-          {rows.length === 0 &&
-            // The start of an agent is an entry too.
-            !entries.some(({ message }) => message) &&
-            (state ? <EmptyThread /> : <MissingThread onReload={() => onReload(sessionId)} />)}
-          <LatestRows rows={rows} draw={drawRow} />
-          {live && (live.retry || !isOutcomeShown(rows)) && <RunStatus live={live} />}
-          {unanswered && <InterruptedNote after={unanswered} wasWaiting={wasStoppedBefore(entries)} onGoOn={goOn} />}
-          {isBareWorking && !live.retry && !live.outcome && (
-            <ExecutionGroup
-              activities={[]}
-              sessionId={sessionId}
-              running
-              pending
-              startedAt={live.runStartedAt}
-              showThinking={false}
-              expandThinking={false}
-            />
-          )}
-          <MissingParts names={session?.resolvedSessionPlan?.missing} />
-          {isCompacting && (
-            <p className="run-status" role="status">
-              <span className="beacon" />
-              {t('conversation.compacting')}
-            </p>
+          {isLoading ? (
+            <Syncing />
+          ) : (
+            <>
+              {rows.length === 0 &&
+                // The start of an agent is an entry too.
+                !entries.some(({ message }) => message) &&
+                (state ? <EmptyThread /> : <MissingThread onReload={() => onReload(sessionId)} />)}
+              <LatestRows rows={rows} draw={drawRow} />
+              {live && (live.retry || !isOutcomeShown(rows)) && <RunStatus live={live} />}
+              {unanswered && (
+                <InterruptedNote after={unanswered} wasWaiting={wasStoppedBefore(entries)} onGoOn={goOn} />
+              )}
+              {isBareWorking && !live.retry && !live.outcome && (
+                <ExecutionGroup
+                  activities={[]}
+                  sessionId={sessionId}
+                  running
+                  pending
+                  startedAt={live.runStartedAt}
+                  showThinking={false}
+                  expandThinking={false}
+                />
+              )}
+              <MissingParts names={session?.resolvedSessionPlan?.missing} />
+              {isCompacting && (
+                <p className="run-status" role="status">
+                  <span className="beacon" />
+                  {t('conversation.compacting')}
+                </p>
+              )}
+            </>
           )}
         </div>
       </div>
