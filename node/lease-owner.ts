@@ -69,6 +69,11 @@ function systemId(): string {
   }
 }
 
+/** File managers and programs that keep several machines alike leave files of their own in any folder. */
+export function isOwnerName(name: string): boolean {
+  return /^owner\.(?:[0-9a-f-]{36}\.)?json$/i.test(name);
+}
+
 /**
  * Returns the owner of a lock if the lock is exactly as a holder leaves it. Anything else can't be verified and gives
  * nothing.
@@ -76,7 +81,7 @@ function systemId(): string {
 export function readOwner(lock: string): FoundOwner | undefined {
   try {
     if (!lstatSync(lock).isDirectory()) return undefined;
-    const [name, ...others] = readdirSync(lock);
+    const [name, ...others] = readdirSync(lock).filter(isOwnerName);
     if (name === undefined || others.length > 0) return undefined;
     const file = join(lock, name);
     const info = lstatSync(file);

@@ -81,6 +81,11 @@ describe('a lease', () => {
     { lock: 'of an earlier process with our id', files: { [named]: ownerOf(process.pid) }, isTaken: true },
     { lock: 'under the older name', files: { 'owner.json': ownerOf(process.pid) }, isTaken: true },
     { lock: 'under the older name, alive', files: { 'owner.json': ownerOf(process.ppid) }, isTaken: false },
+    {
+      lock: 'with what a file manager has left in it',
+      files: { [named]: ownerOf(process.pid), [`._${named}`]: '', '.DS_Store': '' },
+      isTaken: true,
+    },
     { lock: 'that was just being given back', files: {}, isTaken: true },
     { lock: 'with an owner just being written', files: { [named]: '' }, isTaken: false },
     { lock: 'never finished before the clock was set back', files: { [named]: '' }, time: inAnHour, isTaken: true },

@@ -19,7 +19,15 @@ import { basename, dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { DataHolder } from '../contracts/host-protocol.ts';
 import { Failure, type FailureDetails, failureCode } from './failure.ts';
-import { describeHolder, type FoundOwner, isOwnDisk, ownerState, ownProcess, readOwner } from './lease-owner.ts';
+import {
+  describeHolder,
+  type FoundOwner,
+  isOwnDisk,
+  isOwnerName,
+  ownerState,
+  ownProcess,
+  readOwner,
+} from './lease-owner.ts';
 import { isLeaseLost, LEASE_WATCH_MS } from './lease-watch.ts';
 import { createRecordFolder } from './record-folder.ts';
 import { renameWhenFreeSync } from './rename-when-free.ts';
@@ -251,7 +259,7 @@ function moveToOwnName(lock: string, { file: older, pid, nonce }: FoundOwner, fi
  */
 function reclaimUnfinishedLock(lock: string): boolean {
   try {
-    const names = readdirSync(lock);
+    const names = readdirSync(lock).filter(isOwnerName);
     if (!lstatSync(lock).isDirectory() || names.length > 1) return false;
     for (const file of names.map((name) => join(lock, name))) {
       const owner = lstatSync(file);
@@ -292,6 +300,9 @@ function removeLeaseOwner(lock: string, file: string): boolean {
 
 function removeLock(lock: string): boolean {
   try {
+    for (const name of readdirSync(lock)) {
+      if (!isOwnerName(name)) rmSync(join(lock, name), { recursive: true, force: true });
+    }
     rmdirSync(lock);
     return true;
   } catch {
