@@ -203,6 +203,11 @@ function directoryPath(value: unknown): string | undefined {
     : undefined;
 }
 
+/** Whether the list of workspaces can contain a folder with this path. Some names would make it unreadable. */
+export function canBeListed(path: string): boolean {
+  return directoryPath(path) !== undefined;
+}
+
 function hasDotSegment(path: string): boolean {
   return path.split('/').some((segment) => segment === '.' || segment === '..');
 }
@@ -478,9 +483,9 @@ function checkTarget(create: Fields): void {
   if (target?.kind === 'new' || target?.kind === 'folder') {
     const own = target.kind === 'new' ? 'parentDirectory' : 'directory';
     const workspace = exactly(target, path, create.findings, ['kind', 'name', own]);
-    if (target.kind === 'folder') workspace?.required('directory', line(4_096), INVALID);
+    if (target.kind === 'folder') workspace?.required('directory', text(4_096), INVALID);
     workspace?.required('name', line(MAXIMUM_NAME_LENGTH), INVALID);
-    workspace?.optional('parentDirectory', line(4_096), INVALID);
+    workspace?.optional('parentDirectory', text(4_096), INVALID);
     if (!accepts(create, { model: line(500), domainId: line() })) {
       create.fail('model', fault('invalid_type', 'A new workspace requires explicit model and domain.'));
     }

@@ -195,8 +195,8 @@ export const CONVERSATION_FAILURES = [
     'There is no folder {{path}} on this machine. Choose an existing one by its full path.',
   ],
   [
-    '此文件夹位于工作区 {{path}} 中。请使用该工作区，或选择它以外的文件夹。如果此文件夹有自己的会话，请先将它移出。',
-    'This folder is in the workspace {{path}}. Use that workspace, or choose a folder outside of it. If this one has conversations of its own, move it out first.',
+    '{{folder}} 不能作为工作区，因为其路径以空格结尾，或含有反斜杠或换行符。请将该文件夹改名，然后重新选择。',
+    '{{folder}} can’t be a workspace, because its path ends with a blank, or contains a backslash or a line break. Rename that folder, and choose it again.',
   ],
   [
     '工作区 {{path}} 位于此文件夹中，两者会更改相同的文件。请使用该工作区，或先将其删除或移出。',

@@ -265,6 +265,20 @@ test('a renamed task belongs to people, and its copy stays as it is', async () =
   expect(entryIn('tasks/Backup')).toBeUndefined();
 });
 
+test('a name that the list can’t hold closes nothing, and the refusal says what to do', async () => {
+  const { workspaceId } = await data.addWorkspace('tasks/20260816-080000-roads');
+  move('tasks/20260816-080000-roads', 'tasks/Roads ');
+  await followRenamedWorkspaces(data.store);
+  const rename = refusal('workspace_identity_conflict', 'Rename that folder');
+  // Forms remove the blank, and people don't see it.
+  for (const folder of ['tasks/Roads ', 'tasks/Roads']) await expect(choose(folder)).rejects.toEqual(rename);
+  mkdirSync(place('projects/roads\\north'));
+  await expect(choose('projects/roads\\north')).rejects.toEqual(rename);
+  move('tasks/Roads ', 'tasks/Roads');
+  await followRenamedWorkspaces(data.store);
+  expect(entryIn('tasks/Roads')).toMatchObject({ workspaceId });
+});
+
 test('a history follows its conversation, unless another folder has that or may have it', async () => {
   const { workspaceId, directory, manifest } = await data.addWorkspace('roads');
   const [conversation] = manifest.conversations;

@@ -1,8 +1,8 @@
-import { accessSync, constants, existsSync, lstatSync, mkdirSync, realpathSync, statSync } from 'node:fs';
-import { dirname, isAbsolute, join, resolve } from 'node:path';
-import type { WorkspaceCatalog, WorkspaceEntry } from '../../contracts/workspace.ts';
+import { accessSync, constants, existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, statSync } from 'node:fs';
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
+import { canBeListed, type WorkspaceCatalog, type WorkspaceEntry } from '../../contracts/workspace.ts';
 import { conflict, failureCode } from '../../node/failure.ts';
-import { isWithin } from '../../node/path.ts';
+import { isWithin, toPosixPath } from '../../node/path.ts';
 import { sha256 } from '../../node/sha256.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
@@ -30,10 +30,15 @@ const MAXIMUM_CANDIDATES = 999;
 export function projectFolder(requested: string, options: PlaceOptions): WorkspacePlace {
   const path = options.expandHome(requested);
   if (!isAbsolute(path) || !isDirectory(path)) {
+    // Forms remove a blank around a name, and nobody sees it.
+    for (const name of isAbsolute(path) ? namesBeside(path) : []) {
+      if (name.trim() === basename(path)) assertNameable(join(dirname(path), name));
+    }
     const message = `There is no folder ${path} on this machine. Choose an existing one by its full path.`;
     throw conflict('workspace_missing', message, { status: 404 });
   }
   const folder = ownName(path);
+  assertNameable(folder);
   assertNotPrivate(folder, options);
   options.assertAllocationAllowed(folder);
   assertWritable(folder);
@@ -80,6 +85,7 @@ export function taskDirectory(
           lstatSync(directory, { throwIfNoEntry: false }) !== undefined ||
           entries.some((entry) => isWithin(directory, entry.path));
         if (isTaken) continue;
+        assertNameable(directory);
         options.assertAllocationAllowed(directory);
         return directory;
       }
@@ -123,6 +129,22 @@ function assertNotPrivate(folder: string, { store, defaultParentDirectory }: Pla
 
 export function overlaps({ path }: WorkspaceEntry, directory: string): boolean {
   return isWithin(path, directory) || isWithin(directory, path);
+}
+
+function assertNameable(folder: string): void {
+  if (canBeListed(process.platform === 'win32' ? toPosixPath(folder) : folder)) return;
+  throw conflict(
+    'workspace_identity_conflict',
+    `${folder} can’t be a workspace, because its path ends with a blank, or contains a backslash or a line break. Rename that folder, and choose it again.`,
+  );
+}
+
+function namesBeside(path: string): string[] {
+  try {
+    return readdirSync(dirname(path));
+  } catch {
+    return [];
+  }
 }
 
 /**

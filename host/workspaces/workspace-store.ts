@@ -8,6 +8,7 @@ import {
   type ConversationRecord,
   type ConversationTarget,
   type CreationRequest,
+  canBeListed,
   conversationHistoryKey,
   parseWorkspaceCatalogStructured,
   parseWorkspaceManifestStructured,
@@ -340,7 +341,7 @@ export class WorkspaceStore {
       for (const entry of catalog.entries) {
         try {
           const moved = follow(entry);
-          if (moved.path === entry.path) continue;
+          if (moved.path === entry.path || !canBeListed(moved.path)) continue;
           const others = this.folders.withRoomFor(moved.path, entries, entry.workspaceId);
           entries = others.map((other) => (other.workspaceId === entry.workspaceId ? moved : other));
         } catch {
