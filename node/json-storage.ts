@@ -50,7 +50,8 @@ function readObject(file: string): { bytes: Buffer; value: JsonRecord } | undefi
     const value = asRecord(JSON.parse(new TextDecoder().decode(bytes)));
     if (value) return { bytes, value };
   } catch (error) {
-    if (failureCode(error) === 'ENOENT') return undefined;
+    // In the place of the folder, there may be a file by now.
+    if (['ENOENT', 'ENOTDIR'].includes(failureCode(error) ?? '')) return undefined;
     cause = error;
   }
   throw damagedFile(file, { cause });

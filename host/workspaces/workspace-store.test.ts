@@ -122,6 +122,14 @@ test('what was deleted keeps its identity for good', async () => {
 test.each<[string, string, (root: string) => void]>([
   ['gone', 'workspace_missing', (root) => rmSync(join(root, 'w'), { recursive: true })],
   [
+    'a file by now',
+    'workspace_missing',
+    (root) => {
+      renameSync(join(root, 'w'), join(root, 'moved'));
+      writeFileSync(join(root, 'w'), '');
+    },
+  ],
+  [
     'a link to where it was moved',
     'workspace_identity_conflict',
     (root) => {

@@ -108,7 +108,7 @@ export class WorkspaceStore {
     if (entry.state !== 'ready' && !(allowCreating && entry.state === 'creating')) {
       throw conflict('workspace_migration_required', 'Workspace is not ready; open its migration report.');
     }
-    if (!existsSync(entry.path)) throw missingFolder(entry.path);
+    if (!existsSync(entry.path) || !statSync(entry.path).isDirectory()) throw missingFolder(entry.path);
     const directory = realpathSync(entry.path);
     const isLink = !isSamePath(directory, entry.path);
     if (isLink && !this.needsPlace(entry)) throw missingRecords(entry.path);
