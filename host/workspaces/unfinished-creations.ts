@@ -51,7 +51,7 @@ export async function settleCreationsAround(store: WorkspaceStore, directory: st
 }
 
 /** Entries without a request belong to a move or a conversion, which completes them. */
-function isUnfinished({ state, creationRequestId }: WorkspaceEntry): boolean {
+export function isUnfinished({ state, creationRequestId }: WorkspaceEntry): boolean {
   return state === 'creating' && creationRequestId !== null;
 }
 

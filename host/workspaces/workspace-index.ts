@@ -15,6 +15,7 @@ import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import type { SessionHistories } from '../sessions/session-histories.ts';
 import { ListedHistories } from './listed-histories.ts';
 import type { LiveDirectories } from './live-directories.ts';
+import { isUnfinished } from './unfinished-creations.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
 /**
@@ -76,14 +77,14 @@ export class WorkspaceIndexReader {
 
   /**
    * Returns the workspaces that the application created or that are where it looks for workspaces, and then everything
-   * else in the inventory.
+   * else in the inventory. Those whose creation failed go by themselves.
    */
   private visibleWorkspaces({ scopes, items }: MigrationInventory, { entries }: WorkspaceCatalog): Set<string> {
     const { migration } = this.options;
     const isOwn = ({ kind, creationRequestId, path }: WorkspaceEntry) =>
       kind === 'standalone' || creationRequestId !== null || migration.includesWorkspace(path, scopes);
     const deleted = new Set(entries.filter(({ state }) => state === 'deleted').map(({ workspaceId }) => workspaceId));
-    const registered = entries.filter(({ state }) => state !== 'deleted').filter(isOwn);
+    const registered = entries.filter((entry) => entry.state !== 'deleted' && !isUnfinished(entry)).filter(isOwn);
     const listed = new Set(entries.map(({ workspaceId }) => workspaceId));
     const inventoried = items
       .filter(({ stage, workspaceId }) => stage !== 'published' || listed.has(workspaceId ?? ''))
