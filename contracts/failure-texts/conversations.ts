@@ -199,8 +199,12 @@ export const CONVERSATION_FAILURES = [
     '{{folder}} can’t be a workspace, because its path ends with a blank, or contains a backslash or a line break. Rename that folder, and choose it again.',
   ],
   [
-    '工作区 {{path}} 位于此文件夹中，两者会更改相同的文件。请使用该工作区，或先将其删除或移出。',
-    'The workspace {{path}} is in this folder, and both would change the same files. Use that workspace, or delete it or move it out first.',
+    '此文件夹位于工作区 {{path}} 中，两者会更改相同的文件。请使用该工作区；或将其隐藏文件夹 .brelk 改名（可以改回），或将此文件夹移出，然后重新选择此文件夹。',
+    'This folder is in the workspace {{path}}, and both would change the same files. Use that workspace. Or rename its hidden folder .brelk, which can be undone, or move this folder out, and choose this folder again.',
+  ],
+  [
+    '工作区 {{path}} 位于此文件夹中，两者会更改相同的文件。请使用该工作区；或将其隐藏文件夹 .brelk 改名（可以改回），或将其移出，然后重新选择此文件夹。',
+    'The workspace {{path}} is in this folder, and both would change the same files. Use that workspace. Or rename its hidden folder .brelk, which can be undone, or move it out, and choose this folder again.',
   ],
   [
     '{{path}} 中的工作区正在删除。请先在其菜单中完成删除。',

@@ -23,9 +23,11 @@ import { WorkspaceService } from './workspace-service.ts';
 let data: UserData;
 let service: WorkspaceService;
 let requests: number;
+let stopped: string[];
 beforeEach(async () => {
   data = await createUserData();
   requests = 0;
+  stopped = [];
   service = new WorkspaceService({
     store: data.store,
     defaultParentDirectory: place('tasks'),
@@ -35,7 +37,9 @@ beforeEach(async () => {
     async validateModel() {},
     assertReady() {},
     assertAllocationAllowed() {},
-    async stopIn() {},
+    async stopIn(directory) {
+      stopped.push(directory);
+    },
     inTurn: (_, work) => work(),
   });
   mkdirSync(place('projects'));
@@ -166,6 +170,21 @@ test('only a workspace that needs its place keeps others out of the folders insi
   move('projects/rail', 'projects/trains');
   symlinkSync(place('projects/trains'), place('projects/rail'));
   await expect(choose('projects/trains')).rejects.toEqual(refusal('workspace_identity_conflict', 'rail/inner'));
+});
+
+test('one of two workspaces gives way once its records are renamed, and nothing goes on there unseen', async () => {
+  const [outer, inner] = ['projects/roads', 'projects/roads/task'];
+  mkdirSync(place(inner), { recursive: true });
+  await choose(inner);
+  move(`${inner}/.brelk`, `${inner}/records`);
+  expect(await choose(outer)).toEqual(['Talk 2']);
+  expect(stopped).toEqual([place(inner)]);
+  move(`${inner}/records`, `${inner}/.brelk`);
+  await expect(choose(inner)).rejects.toEqual(
+    refusal('workspace_identity_conflict', 'rename its hidden folder .brelk'),
+  );
+  move(`${outer}/.brelk`, `${outer}/records`);
+  expect(await choose(inner)).toEqual(['Talk 1', 'Talk 4']);
 });
 
 test.each<[string, (file: string) => void]>([

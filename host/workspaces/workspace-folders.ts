@@ -122,8 +122,8 @@ export class WorkspaceFolders {
         throw conflict(
           'workspace_identity_conflict',
           isWithin(path, folder)
-            ? `This folder is in the workspace ${path}. Use that workspace, or choose a folder outside of it. If this one has conversations of its own, move it out first.`
-            : `The workspace ${path} is in this folder, and both would change the same files. Use that workspace, or delete it or move it out first.`,
+            ? `This folder is in the workspace ${path}, and both would change the same files. Use that workspace. Or rename its hidden folder .brelk, which can be undone, or move this folder out, and choose this folder again.`
+            : `The workspace ${path} is in this folder, and both would change the same files. Use that workspace. Or rename its hidden folder .brelk, which can be undone, or move it out, and choose this folder again.`,
         );
       }
       if (mayBeAway(path)) throw onAbsentDrive(path);
@@ -181,10 +181,10 @@ function recordsIn(folder: string, isListed: boolean): WorkspaceManifest | undef
   } catch (error) {
     // Colleagues may have made their records readable for themselves alone.
     const isHidden = HIDDEN.includes(failureCode(error) ?? failureCode(asRecord(error)?.cause) ?? '');
+    if (!isHidden && failureCode(error) !== 'metadata_corrupt') throw error;
     const isOwn = isListed || (isHidden ? ownerOf(folder) === process.getuid?.() : existsSync(`${file}.bak`));
     if (isOwn) throw isHidden ? damagedFile(file, { cause: error }) : damagedRecords(file);
-    if (failureCode(error) === 'metadata_corrupt' || isHidden) throw somebodyElses(folder);
-    throw error;
+    throw somebodyElses(folder);
   }
   if (!content) {
     if (existsSync(`${file}.bak`)) throw missingFile(file);

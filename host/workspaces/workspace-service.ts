@@ -156,14 +156,28 @@ export class WorkspaceService {
 
   /** Returns the workspace that the folder already is, with everything that belongs to it. */
   private async recognise(folder: string): Promise<WorkspaceEntry | undefined> {
-    const { store, stopIn } = this.options;
+    const { store } = this.options;
     const identity = await this.identify(folder);
+    const own = identity.kind === 'workspace' ? identity.entry : undefined;
+    if (!own || !store.folders.isInPlace(own)) await this.stopReplaced(folder, own?.workspaceId);
     if (identity.kind !== 'workspace') return undefined;
-    // An agent may still be working in a folder that was renamed meanwhile.
-    if (identity.entry && !store.folders.isInPlace(identity.entry)) await stopIn(identity.entry.path);
     const entry = await store.takeIn(folder);
     if (entry) await this.options.inTurn(entry.path, () => settleInFolder(store, entry));
     return entry;
+  }
+
+  /**
+   * Agents may still be working in a folder that was renamed, and in workspaces that leave the list for this one.
+   * Afterwards, nobody would find them there.
+   */
+  private async stopReplaced(folder: string, ownId: string | undefined): Promise<void> {
+    const { store, stopIn } = this.options;
+    const { entries } = store.catalog();
+    const remaining = store.folders.withRoomFor(folder, entries, ownId);
+    for (const entry of entries) {
+      const isReplaced = entry.workspaceId === ownId || !remaining.includes(entry);
+      if (isReplaced && entry.state === 'ready') await stopIn(entry.path);
+    }
   }
 
   private async identify(folder: string): Promise<FolderIdentity> {

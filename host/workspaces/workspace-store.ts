@@ -119,7 +119,7 @@ export class WorkspaceStore {
         `${entry.path} overlaps another workspace: ${other.path}. Move one of them out of the other.`,
       );
     }
-    if (isLink || !statSync(directory).isDirectory()) {
+    if (isLink) {
       throw conflict(
         'workspace_identity_conflict',
         `${entry.path} is a link to another folder by now. Start Orbanquel Agent again, and the list follows it.`,
@@ -177,7 +177,9 @@ export class WorkspaceStore {
   private assertPlaceAvailable(conversationId: string): void {
     const history = { key: conversationHistoryKey(conversationId) };
     const place = namedDirectory(this.sessionsDirectory, { history });
-    const entry = this.catalog().entries.find(({ state, path }) => state === 'ready' && path === place);
+    const entry = this.catalog().entries.find(
+      ({ state, path }) => state === 'ready' && (realPath(path) ?? path) === place,
+    );
     if (entry) this.readWorkspace(entry.workspaceId);
   }
 
