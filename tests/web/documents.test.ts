@@ -284,14 +284,14 @@ test('Office files can be viewed, searched and copied from, and their links lead
   );
   const spreadsheet = 'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"';
   const row = (number: number) =>
-    `<row r="${number}"><c r="A${number}"><v>${1_234_560 + number}</v></c><c r="B${number}" t="inlineStr"><is><t>路口 ${number}</t></is></c></row>`;
+    `<row r="${number}"><c r="A${number}"><v>${1_234_560 + number}</v></c><c r="B${number}" t="inlineStr"><is><t>路口 ${number}</t></is></c><c r="C${number}" t="inlineStr"><is><t>早</t></is></c></row>`;
   const rows = Array.from({ length: 5_000 }, (_, index) => row(index + 1)).join('');
   const relation = (type: string, target: string) =>
     `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId1" Type="${RELATIONSHIPS}/${type}" Target="${target}"/></Relationships>`;
   const drawn = 'http://schemas.openxmlformats.org/drawingml/2006';
-  // A chart that only refers to its cells.
-  const series = (part: string) => `<numRef><f>'延误 >60 s'!$${part}$1:$${part}$3</f></numRef>`;
-  const chart = `<barChart><barDir val="col"/><ser><idx val="0"/><order val="0"/><dLbls><showVal val="1"/></dLbls><cat>${series('B')}</cat><val>${series('A')}</val></ser><axId val="1"/><axId val="2"/></barChart><catAx><axId val="1"/><crossAx val="2"/></catAx><valAx><axId val="2"/><crossAx val="1"/></valAx>`;
+  // A chart that only refers to its cells. Its names take two columns, and its axis counts in thousands.
+  const series = (first: string, last = first) => `<numRef><f>'延误 >60 s'!$${first}$1:$${last}$3</f></numRef>`;
+  const chart = `<barChart><barDir val="col"/><ser><idx val="0"/><order val="0"/><dLbls><showVal val="1"/></dLbls><cat>${series('B', 'C')}</cat><val>${series('A')}</val></ser><axId val="1"/><axId val="2"/></barChart><catAx><axId val="1"/><crossAx val="2"/></catAx><valAx><axId val="2"/><crossAx val="1"/><dispUnits><builtInUnit val="thousands"/></dispUnits></valAx>`;
   writeOfficeFile('table.xlsx', {
     'xl/workbook.xml': `<workbook ${spreadsheet} xmlns:r="${RELATIONSHIPS}"><sheets><sheet name="汇总" sheetId="1" r:id="rId1"/><sheet name="延误 >60 s" sheetId="2" r:id="rId2"/></sheets></workbook>`,
     'xl/worksheets/sheet1.xml': `<worksheet ${spreadsheet}><sheetViews><sheetView><pane ySplit="1" state="frozen"/></sheetView></sheetViews><sheetData><row r="1"><c r="A1"><v>1234567890</v></c></row><row r="2"><c r="A2" s="1" t="inlineStr"><is><t>早高峰 The queue reaches back to the school every morning 延误增加</t></is></c></row></sheetData><drawing xmlns:r="${RELATIONSHIPS}" r:id="rId1"/></worksheet>`,
@@ -365,7 +365,7 @@ test('Office files can be viewed, searched and copied from, and their links lead
 
   await expect
     .poll(async () => decodeURIComponent((await table.locator('.sheet-drawing').getAttribute('src')) ?? ''))
-    .toMatch(/路口 3<.*>1234562</);
+    .toMatch(/路口 3 早<.*>1234.562</);
 
   const slides = await openFile(page, 'slides.pptx');
   await slides.frameLocator('iframe').getByText('滨江路走廊').waitFor();

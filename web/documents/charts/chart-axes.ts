@@ -49,7 +49,9 @@ export function drawAxes(chart: Chart, whole: Box): string {
     ? [chart.categoryTitle, left.axis.title]
     : [left.axis.title, chart.categoryTitle];
   const leftRoom = widest(sideLabels) + 8 + (sideTitle ? LINE : 0);
-  const rightRoom = right && !right.axis.isHidden ? widest(rightTicks.map(right.axis.format)) + 8 : 4;
+  const rightTitle = right?.axis.title ?? '';
+  const rightRoom =
+    (right && !right.axis.isHidden ? widest(rightTicks.map(right.axis.format)) + 8 : 4) + (rightTitle ? LINE : 0);
   const width = whole.width - leftRoom - rightRoom;
   const places = isScattered ? placeTicks(plots) : [];
   const isLong = !isHorizontal && !isScattered && count <= MAXIMUM_SLANTED && widest(names) + 4 > width / count;
@@ -100,10 +102,10 @@ export function drawAxes(chart: Chart, whole: Box): string {
   }
 
   const middle = box.y + box.height / 2;
-  if (sideTitle) {
-    const turn = `transform="rotate(-90 ${round(whole.x + 8)} ${round(middle)})"`;
-    parts.push(text(sideTitle, whole.x + 8, middle, 'middle', turn));
-  }
+  const writeUpwards = (title: string, x: number) =>
+    parts.push(text(title, x, middle, 'middle', `transform="rotate(-90 ${round(x)} ${round(middle)})"`));
+  writeUpwards(sideTitle, whole.x + 8);
+  writeUpwards(rightTitle, whole.x + whole.width - 2);
   if (lowerTitle) parts.push(text(lowerTitle, box.x + box.width / 2, whole.y + whole.height - 2, 'middle'));
 
   const labels = new Labels();
@@ -235,13 +237,16 @@ function drawLines(
         const place = plot.kind === 'scatter' ? places.at(series.places[index] ?? index + 1) : x(index);
         return span ? [{ x: round(place), from: round(scale.at(span[0])), y: round(scale.at(span[1])), index }] : [];
       });
-      const upper = points.map((point) => `${point.x},${point.y}`).join(' ');
       if (plot.kind === 'area') {
+        const upper = points.map((point) => `${point.x},${point.y}`).join(' ');
         const lower = points.toReversed().map((point) => `${point.x},${point.from}`);
         return `<polygon points="${upper} ${lower.join(' ')}" fill="${color}"/>`;
       }
+      const path = points.map(
+        ({ x, y, index }, order) => `${order === 0 || series.gaps.has(index - 1) ? 'M' : 'L'}${x} ${y}`,
+      );
       const drawn = hasLine
-        ? `<polyline points="${upper}" fill="none" stroke="${color}" stroke-width="2" stroke-linejoin="round"/>`
+        ? `<path d="${path.join('')}" fill="none" stroke="${color}" stroke-width="2" stroke-linejoin="round"/>`
         : '';
       const marks = hasMarks
         ? points.map((point) => `<circle cx="${point.x}" cy="${point.y}" r="3" fill="${color}"/>`)

@@ -13,13 +13,15 @@ const axis = {
   format,
 };
 
+const plain = {
+  ...{ name: '', color: '#c00000', categories: [], places: [], gaps: new Set<number>(), labels: [], format },
+  ...{ pointColors: new Map<number, string>(), hasLine: true, hasMarks: false },
+};
+
 /** Returns where the bars of these series begin and end, in units of the value axis. */
 function barsOf(stacking: Plot['stacking'], ...rows: (number | undefined)[][]): number[][] {
   const series = rows.map(
-    (values, index): ChartSeries => ({
-      ...{ name: '', color: `c${index}`, pointColors: new Map(), categories: ['<a>', 'b'], values, places: [] },
-      ...{ hasLine: true, hasMarks: false, labels: [], format },
-    }),
+    (values, index): ChartSeries => ({ ...plain, color: `c${index}`, categories: ['<a>', 'b'], values }),
   );
   const plot: Plot = { kind: 'bar', series, axis, isHorizontal: false, stacking, hole: 0 };
   const chart = { title: '', legend: undefined, plots: [plot], categoryTitle: '', scale: 1 };
@@ -60,14 +62,10 @@ test('a chart has all of its labels and the whole title, however narrow its bars
   const values = Array.from({ length: 12 }, (_, index) => 1.4 + index / 10);
   const series = [1, -1].map(
     (sign): ChartSeries => ({
-      ...{
-        name: '',
-        color: '#c00000',
-        pointColors: new Map(),
-        categories: values.map((_, index) => `Station road ${index}`),
-        values: values.map((value) => sign * value),
-      },
-      ...{ places: [], hasLine: true, hasMarks: false, labels: values.map((value) => format(sign * value)), format },
+      ...plain,
+      categories: values.map((_, index) => `Station road ${index}`),
+      values: values.map((value) => sign * value),
+      labels: values.map((value) => format(sign * value)),
     }),
   );
   const plot: Plot = { kind: 'bar', series, axis, isHorizontal: false, stacking: 'none', hole: 0 };
@@ -76,4 +74,16 @@ test('a chart has all of its labels and the whole title, however narrow its bars
   const names = ['Station', 'road 0', 'road 11'];
   for (const text of [...series.flatMap(({ labels }) => labels), ...title.split('\n'), ...names])
     expect(svg).toContain(`>${text}<`);
+});
+
+test('a chart with two axes names both, and its line stops where nothing was counted', () => {
+  const line = { ...plain, values: [20, 30, undefined, 40, 50], gaps: new Set([2]) };
+  const plot = { kind: 'line', series: [line], isHorizontal: false, stacking: 'none', hole: 0 } as const;
+  const plots = [
+    { ...plot, kind: 'bar', axis: { ...axis, title: 'Flow (veh/h)' } },
+    { ...plot, axis: { ...axis, isRight: true, title: 'Delay (s)' } },
+  ] as const;
+  const svg = drawChart({ title: '', legend: undefined, plots, categoryTitle: '', scale: 1 }, 400, 300, []);
+  for (const title of ['Flow (veh/h)', 'Delay (s)']) expect(svg).toContain(`>${title}<`);
+  expect(svg).toMatch(/ d="(?:M[\d. ]+L[\d. ]+){2}"/);
 });

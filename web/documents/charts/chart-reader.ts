@@ -54,6 +54,8 @@ export interface ChartSeries {
   readonly pointColors: ReadonlyMap<number, string>;
   readonly categories: readonly string[];
   readonly values: readonly (number | undefined)[];
+  /** The points without a value at which a line is interrupted. */
+  readonly gaps: ReadonlySet<number>;
   /** The horizontal positions of scattered points. */
   readonly places: readonly (number | undefined)[];
   readonly hasLine: boolean;
@@ -74,6 +76,18 @@ const KINDS: Readonly<Record<string, Plot['kind']>> = {
   pieChart: 'pie',
   pie3DChart: 'pie',
   doughnutChart: 'pie',
+};
+
+const UNITS: Readonly<Record<string, number>> = {
+  hundreds: 1e2,
+  thousands: 1e3,
+  tenThousands: 1e4,
+  hundredThousands: 1e5,
+  millions: 1e6,
+  tenMillions: 1e7,
+  hundredMillions: 1e8,
+  billions: 1e9,
+  trillions: 1e12,
 };
 
 /** Returns nothing for kinds that aren't drawn here: radar, bubble, stock and surface charts. */
@@ -165,13 +179,21 @@ function readSeries(
   const labels = childOf(element, 'dLbls') ?? childOf(group, 'dLbls');
   const marker = settingOf(childOf(element, 'marker'), 'symbol');
   const format = formatter(formatCodeIn(values));
+  const unit = unitOf(axesOf(group, /^valAx$/).at(-1));
   const series = {
     name: textIn(childOf(element, 'tx')),
     categories: textsIn(childOf(element, 'cat'), formatter, ownFormat(axesOf(group, /^(?:cat|date)Ax$/)[0])),
     values: numbersIn(values),
   };
+  const written = pointsIn(values).values;
+  const blanks = new Set(series.values.flatMap((_, index) => (written[index] ? [] : index)));
+  const [blankSetting] = element.ownerDocument.getElementsByTagNameNS('*', 'dispBlanksAs');
+  const shownBlanks = blankSetting ? (blankSetting.getAttribute('val') ?? 'zero') : 'gap';
+  const hasZeros = shownBlanks === 'zero' && kind === 'line';
   return {
     ...series,
+    values: hasZeros ? series.values.map((value, index) => (blanks.has(index) ? 0 : value)) : series.values,
+    gaps: shownBlanks === 'gap' ? blanks : new Set(),
     color: colorIn(isDrawnAsLine ? line : look, accents) ?? colorIn(look, accents) ?? usual,
     pointColors: new Map(
       childrenOf(element, 'dPt').flatMap((point) => {
@@ -182,39 +204,55 @@ function readSeries(
     places: isScatter ? placesIn(childOf(element, 'xVal')) : [],
     hasLine: !childOf(line, 'noFill') && settingOf(group, 'scatterStyle') !== 'marker',
     hasMarks: marker ? marker !== 'none' : isScatter || settingOf(group, 'marker') === '1',
-    labels: readLabels(labels, series, format, formatter),
+    labels: readLabels(
+      labels,
+      { ...series, values: series.values.map((value) => value && value / unit) },
+      format,
+      formatter,
+    ),
     format,
   };
 }
 
 function reversed(series: ChartSeries): ChartSeries {
-  const { categories, values, labels, pointColors } = series;
+  const { categories, values, labels, pointColors, gaps } = series;
+  const last = values.length - 1;
   return {
     ...series,
     categories: categories.toReversed(),
     values: values.toReversed(),
     labels: labels.toReversed(),
-    pointColors: new Map([...pointColors].map(([index, color]) => [values.length - 1 - index, color])),
+    pointColors: new Map([...pointColors].map(([index, color]) => [last - index, color])),
+    gaps: new Set([...gaps].map((index) => last - index)),
   };
 }
 
 function readAxis(axis: Element | undefined, usual: Formatter, formatter: Formatters): ValueAxis {
+  const unit = unitOf(axis);
   const numberIn = (parent: Element | undefined, name: string) => {
     const value = settingOf(parent, name);
     return value === undefined ? undefined : Number(value);
   };
   const limits = childOf(axis, 'scaling');
-  const format = ownFormat(axis);
+  const written = ownFormat(axis);
+  const format = written ? formatter(written) : usual;
+  const unitLabel = childOf(childOf(axis, 'dispUnits'), 'dispUnitsLbl');
   return {
     isRight: settingOf(axis, 'axPos') === 'r' || settingOf(axis, 'crosses') === 'max',
-    title: textIn(childOf(axis, 'title')),
+    title: [textIn(childOf(axis, 'title')), unitLabel && (textIn(unitLabel) || `×${unit}`)].filter(Boolean).join(' '),
     minimum: numberIn(limits, 'min'),
     maximum: numberIn(limits, 'max'),
     step: numberIn(axis, 'majorUnit'),
     hasGrid: childOf(axis, 'majorGridlines') !== undefined,
     isHidden: settingOf(axis, 'delete') === '1',
-    format: format ? formatter(format) : usual,
+    format: (value) => format(value / unit),
   };
+}
+
+/** Returns in what unit an axis and the labels of its points count, such as thousands. */
+function unitOf(axis: Element | undefined): number {
+  const units = childOf(axis, 'dispUnits');
+  return UNITS[settingOf(units, 'builtInUnit') ?? ''] ?? (Number(settingOf(units, 'custUnit')) || 1);
 }
 
 /** Returns the axes of this kind that a group of series refers to, in its order. */
@@ -248,12 +286,20 @@ function textIn(element: Element | undefined): string {
   return written.join('\n').trim() || (element?.getElementsByTagNameNS('*', 'v')[0]?.textContent ?? '');
 }
 
-/** Returns the points of the innermost level, each at its index. */
+/** Returns each point at its index. Those with names on several levels get all of them, the outermost first. */
 function pointsIn(element: Element | undefined): { values: string[]; count: number } {
-  const level = element?.getElementsByTagNameNS('*', 'lvl')[0] ?? element;
+  const [level, ...outer] = element?.getElementsByTagNameNS('*', 'lvl') ?? [];
   const values: string[] = [];
-  for (const point of level?.getElementsByTagNameNS('*', 'pt') ?? []) {
+  for (const point of (level ?? element)?.getElementsByTagNameNS('*', 'pt') ?? []) {
     values[Number(point.getAttribute('idx'))] = childOf(point, 'v')?.textContent ?? '';
+  }
+  for (const names of outer) {
+    // A name on such a level counts until the next one.
+    const starts = [...names.getElementsByTagNameNS('*', 'pt')];
+    for (const [index, value] of values.entries()) {
+      const start = starts.findLast((point) => Number(point.getAttribute('idx')) <= index);
+      values[index] = [start && childOf(start, 'v')?.textContent, value].filter(Boolean).join(' ');
+    }
   }
   const count = Number(element?.getElementsByTagNameNS('*', 'ptCount')[0]?.getAttribute('val') ?? 0);
   return { values, count: Math.max(values.length, Math.min(count, 100_000)) };

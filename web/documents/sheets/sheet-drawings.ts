@@ -2,6 +2,7 @@ import { createPptx, writePptx } from '@pptx-glimpse/document';
 import { strToU8, unzipSync } from 'fflate';
 import { renderPptxSourceModelToSvg } from 'pptx-glimpse';
 import { escapeHtml } from '../../shared/escape-html.ts';
+import { cellFormat } from '../office/number-formats.ts';
 import type { OfficeArchive } from '../office/office-archive.ts';
 import { childOf, parseXml, readXml, relationsOf } from '../office/office-xml.ts';
 import { withCharts } from '../slides/slide-charts.ts';
@@ -193,10 +194,17 @@ async function chartXml(content: Uint8Array<ArrayBuffer>, workbook: Workbook): P
     created.append(...children);
     return created;
   };
+  const pointsOf = (values: readonly (number | string)[]) =>
+    values.flatMap((value, index) => {
+      if (value === '') return [];
+      const point = element('pt', [element('v', [String(value)])]);
+      point.setAttribute('idx', String(index));
+      return point;
+    });
   for (const formula of [...chart.getElementsByTagNameNS(CHART, 'f')]) {
     const reference = formula.parentElement;
     const isText = reference?.localName === 'strRef';
-    if (!reference || (!isText && reference.localName !== 'numRef')) continue;
+    if (!reference || !/^(?:str|num|multiLvlStr)Ref$/.test(reference.localName)) continue;
     const cells = cellsIn(formula.textContent);
     if (!cells) continue;
     const { sheet, area } = cells;
@@ -207,15 +215,18 @@ async function chartXml(content: Uint8Array<ArrayBuffer>, workbook: Workbook): P
       continue;
     }
     const values = await workbook.valuesOf(sheet, area);
+    if (reference.parentElement?.localName === 'cat' && area.left < area.right && area.top < area.bottom) {
+      const plotted = cellsIn(reference.parentElement.parentElement?.querySelector('val f')?.textContent ?? '')?.area;
+      const isAcross = plotted !== undefined && plotted.top === plotted.bottom;
+      const levels = await nameLevels(cells, values, isAcross, workbook);
+      const cache = levels.map((names) => element('lvl', pointsOf(names)));
+      reference.replaceWith(element('multiLvlStrRef', [formula, element('multiLvlStrCache', cache)]));
+      continue;
+    }
     const hasText = isText || values.some((value) => typeof value === 'string' && value !== '');
     const count = element('ptCount');
     count.setAttribute('val', String(values.length));
-    const points = values.flatMap((value, index) => {
-      if (value === '') return [];
-      const point = element('pt', [element('v', [String(value)])]);
-      point.setAttribute('idx', String(index));
-      return point;
-    });
+    const points = pointsOf(values);
     const cache = hasText
       ? element('strCache', [count, ...points])
       : element('numCache', [element('formatCode', [format]), count, ...points]);
@@ -226,8 +237,32 @@ async function chartXml(content: Uint8Array<ArrayBuffer>, workbook: Workbook): P
   return xmlOf(chart.documentElement).replace(/^<c:chartSpace/, `<c:chartSpace ${NAMESPACES}`);
 }
 
+/** Returns names that take several columns, or rows if the points run across. The level next to the axis comes first. */
+async function nameLevels(
+  { sheet, area }: CellRange,
+  values: readonly (number | string)[],
+  isAcross: boolean,
+  workbook: Workbook,
+): Promise<string[][]> {
+  const width = area.right - area.left + 1;
+  const hasLateDates = await workbook.hasLateDates();
+  const levels = Array.from({ length: isAcross ? values.length / width : width }, async (_, level) => {
+    const [row, column] = isAcross ? [area.top + level, area.left] : [area.top, area.left + level];
+    const { write } = cellFormat(await workbook.formatOf(sheet, row, column), hasLateDates);
+    return values
+      .filter((_, index) => (isAcross ? Math.floor(index / width) : index % width) === level)
+      .map((value) => (value === '' ? '' : write(value)));
+  });
+  return (await Promise.all(levels)).reverse();
+}
+
+interface CellRange {
+  readonly sheet: string;
+  readonly area: CellArea;
+}
+
 /** Returns the cells that a formula such as "'Sheet 1'!$A$2:$A$9" refers to. */
-function cellsIn(formula: string): { sheet: string; area: CellArea } | undefined {
+function cellsIn(formula: string): CellRange | undefined {
   const [, quoted, plain = '', first = '', last = first] =
     /^(?:'((?:[^']|'')+)'|([^!]+))!([$A-Z\d]+)(?::([$A-Z\d]+))?$/.exec(formula) ?? [];
   if (!first) return undefined;
