@@ -55,6 +55,6 @@ async function chooseModel(host: CliHost, options: CliOptions): Promise<string> 
   if (options.model) return options.model;
   const { models } = await rpc<{ models: AvailableModel[] }>(host, { type: 'get_available_models' });
   const [first] = models;
-  if (!first) throw new CliError('No configured model is available. Use --model <provider/model>.', EXIT.host);
+  if (!first) throw new CliError('No configured model is available. Add one in the workbench.', EXIT.host);
   return `${first.provider}/${first.id}`;
 }

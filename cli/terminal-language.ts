@@ -73,10 +73,7 @@ const TEXTS: TextPair[] = [
   ['工作台服务的启动已取消。', 'Agent Host initialization was cancelled.'],
   ['与工作台服务的连接失败：{{reason}}', 'Agent Host connection failed: {{reason}}'],
   ['工作台服务的连接在回答完成前关闭', 'Agent Host connection closed before the response completed'],
-  [
-    '没有已配置的模型。请使用 --model <provider/model>。',
-    'No configured model is available. Use --model <provider/model>.',
-  ],
+  ['没有已配置的模型。请在工作台中添加一个。', 'No configured model is available. Add one in the workbench.'],
   ['命令失败：{{command}}', 'Command failed: {{command}}'],
   ['Agent 响应超时', 'Agent response timed out'],
   ['Agent 已结束：{{reason}}', 'The agent has ended: {{reason}}'],
