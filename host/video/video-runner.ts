@@ -28,10 +28,10 @@ const CLIP_TIMEOUT_MS = 300_000;
 const MAX_CAPTURE_BYTES = 256 * 1024;
 const SNAPSHOT_WIDTH = 1_280;
 /**
- * How far before the requested moment the search for its picture begins if none begins there. Recordings may be in time
+ * How far before the requested moment the search for its picture begins, until there is one. Recordings may be in time
  * lapse, have sound after their last picture or few places at which decoding can start.
  */
-const EARLIER_SECONDS = [1, 10, 30];
+const EARLIER_SECONDS = [0.1, 1, 10, 30];
 const REPORTED_LINES = 3;
 
 const QUIET = ['-hide_banner', '-loglevel', 'error'];
@@ -71,24 +71,28 @@ export class VideoRunner {
     return { durationSeconds, width: numberOr0(pictures.width), height: numberOr0(pictures.height) };
   }
 
-  /** Writes one picture of the video as a JPEG to the output path. */
+  /** Writes the picture that the video shows at a moment as a JPEG to the output path. */
   async snapshot(
     input: { inputPath: string; offsetSeconds: number; outputPath: string; maxWidth?: number },
     { timeoutMs = SNAPSHOT_TIMEOUT_MS, signal }: VideoRunOptions = {},
   ): Promise<void> {
     const { inputPath, offsetSeconds, outputPath, maxWidth = SNAPSHOT_WIDTH } = input;
-    const take = async (seconds: number, frames: readonly string[]) => {
+    const take = async (seconds: number, filters: readonly string[], frames: readonly string[]) => {
       const source = ['-ss', seconds.toFixed(3), '-i', inputPath];
-      const target = ['-vf', `scale='min(${maxWidth},iw)':-2`, '-q:v', '3', '-y', outputPath];
-      await this.run(this.executables.ffmpeg, [...QUIET, ...source, ...frames, ...target], { timeoutMs, signal });
+      const picture = ['-vf', [...filters, `scale='min(${maxWidth},iw)':-2`].join(), '-q:v', '3'];
+      const args = [...QUIET, ...source, ...frames, ...picture, '-y', outputPath];
+      await this.run(this.executables.ffmpeg, args, { timeoutMs, signal });
     };
-    await take(offsetSeconds, ['-frames:v', '1']);
     for (const earlier of EARLIER_SECONDS) {
-      if (hasContent(outputPath)) break;
       const start = Math.max(0, offsetSeconds - earlier);
-      // Each picture up to the moment replaces the one before.
-      await take(start, ['-t', (offsetSeconds - start + 0.001).toFixed(3), '-update', '1']);
+      const length = (offsetSeconds - start + 0.001).toFixed(3);
+      // Each picture up to the moment replaces the one before. The length alone is rounded to whole pictures.
+      await take(start, [`select='lte(t,${length})'`], ['-t', length, '-update', '1']);
+      if (hasContent(outputPath)) return;
+      if (start === 0) break;
     }
+    // Some recordings begin with their sound.
+    await take(offsetSeconds, [], ['-frames:v', '1']);
     assertOutput(outputPath, 'snapshot');
   }
 
