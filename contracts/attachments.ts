@@ -3,6 +3,9 @@
 export const ATTACHMENT_CONTEXT_BEGIN = '<!-- orbanquel-attachment-context -->';
 export const ATTACHMENT_CONTEXT_END = '<!-- /orbanquel-attachment-context -->';
 
+export const MAX_ATTACHMENT_BYTES = 50 * 1024 * 1024;
+export const ATTACHMENT_TOO_LARGE = "Attachment exceeds the 50 MB limit\nPlease provide the file's path.";
+
 /** A file that a user uploaded into a workspace. All conversations of the workspace share it. */
 export interface AttachmentRecord {
   id: string;

@@ -38,8 +38,11 @@ export const FILE_FAILURES = [
 
   ['附件上传响应无效', 'The answer to the upload was invalid.'],
   ['没有提供文件。', 'No file was provided'],
-  ['附件超过 50 MB 上限。', 'Attachment exceeds the 50 MB limit'],
-  ['上传内容超过总计 100 MB 上限。', 'Upload exceeds the 100 MB total limit'],
+  [
+    '附件不能超过 50 MB。更大的文件请在消息中写明路径。',
+    'Attachments can have up to 50 MB. For a larger file, write its path in your message.',
+    'Attachment exceeds the 50 MB limit{{advice}}',
+  ],
   ['一次最多上传 {{count}} 个文件。', 'Upload exceeds the {{count}} file limit'],
   ['上传不完整，请重试。', 'Incomplete multipart upload'],
   ['附件不可用。', 'Attachment is not available'],

@@ -1,6 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { open } from 'node:fs/promises';
 import { join } from 'node:path';
+import { ATTACHMENT_TOO_LARGE, MAX_ATTACHMENT_BYTES } from '../../contracts/attachments.ts';
 import { Failure } from '../../node/failure.ts';
 
 /**
@@ -8,9 +9,9 @@ import { Failure } from '../../node/failure.ts';
  * beyond a limit is written to the disk.
  */
 
-export const MAX_ATTACHMENT_BYTES = 50 * 1024 * 1024;
 export const MAX_UPLOAD_BYTES = 100 * 1024 * 1024;
 export const MAX_UPLOAD_FILES = 20;
+const UPLOAD_TOO_LARGE = "Upload exceeds the 100 MB total limit\nPlease provide the file's path.";
 const MAX_BOUNDARY_LENGTH = 200;
 const MAX_HEADER_BYTES = 64 * 1024;
 
@@ -105,7 +106,7 @@ async function receiveFile(
     let size = 0;
     await body.readTo(end, async (bytes) => {
       size += bytes.length;
-      if (size > MAX_ATTACHMENT_BYTES) throw tooLarge('Attachment exceeds the 50 MB limit');
+      if (size > MAX_ATTACHMENT_BYTES) throw tooLarge(ATTACHMENT_TOO_LARGE);
       hash.update(bytes);
       await file.writeFile(bytes);
     });
@@ -120,7 +121,7 @@ async function receiveFile(
 function ignore(): void {}
 
 function tooLarge(message: string): Failure {
-  return new Failure(`${message}\nPlease provide the file's path.`, { status: 413 });
+  return new Failure(message, { status: 413 });
 }
 
 /** Reads a body piece by piece up to a mark, which may be split between two chunks. */
@@ -160,7 +161,7 @@ class BodyReader {
     const { done, value } = await this.chunks.next();
     if (done) throw new Failure('Incomplete multipart upload');
     this.received += value.length;
-    if (this.received > MAX_UPLOAD_BYTES) throw tooLarge('Upload exceeds the 100 MB total limit');
+    if (this.received > MAX_UPLOAD_BYTES) throw tooLarge(UPLOAD_TOO_LARGE);
     this.pending = this.pending.length > 0 ? Buffer.concat([this.pending, value]) : value;
   }
 }

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import { MAX_ATTACHMENT_BYTES } from '../../contracts/attachments.ts';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { conversationAttachmentIds, copySessionAttachments } from './attachment-copies.ts';
 import {
@@ -9,7 +10,7 @@ import {
   readAttachmentMessageRefs,
   recordAttachmentMessageRefs,
 } from './attachment-message-refs.ts';
-import { MAX_ATTACHMENT_BYTES, type UploadRequest } from './multipart-upload.ts';
+import type { UploadRequest } from './multipart-upload.ts';
 import {
   attachmentFilePath,
   deleteSessionAttachment,

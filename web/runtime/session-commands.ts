@@ -1,4 +1,4 @@
-import type { AttachmentRecord } from '../../contracts/attachments.ts';
+import { ATTACHMENT_TOO_LARGE, type AttachmentRecord, MAX_ATTACHMENT_BYTES } from '../../contracts/attachments.ts';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { appError } from '../../contracts/errors.ts';
 import type { SessionMetadata } from '../../contracts/live-session.ts';
@@ -210,6 +210,11 @@ export function createSessionCommands(context: CommandContext, fenced: Fenced): 
       return attachments;
     },
     async uploadAttachment({ sessionId: conversationId, file, source }) {
+      // Over a slow line, the host's refusal would come after minutes, and a proxy's says nothing.
+      if (file.size > MAX_ATTACHMENT_BYTES) {
+        const fault = { code: 'attachment_too_large', message: ATTACHMENT_TOO_LARGE };
+        throw appError({ ...fault, category: 'session', sessionId: conversationId, retryable: false });
+      }
       const body = new FormData();
       body.append('file', file, file.name);
       const path = `${conversationUrl(conversationId)}/attachments?${new URLSearchParams({ source })}`;
