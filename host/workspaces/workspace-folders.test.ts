@@ -105,6 +105,18 @@ test('a copy never takes conversations from an original that may be on a drive t
   expect(await choose('projects/roads')).toEqual(['Talk 5', 'Talk 7', 'Talk 1', 'Talk 8']);
 });
 
+test.runIf(process.platform === 'linux')(
+  'a folder that was moved is told from a copy, even if its former place may be a drive’s',
+  async () => {
+    mkdirSync(place('projects/roads'));
+    await choose('projects/roads');
+    copy('projects/roads', 'backup/roads');
+    move('projects/roads', 'roads');
+    await expect(choose('backup/roads')).rejects.toEqual(refusal('workspace_drive_away', place('projects/roads')));
+    expect(await choose('roads')).toEqual(['Talk 1', 'Talk 3']);
+  },
+);
+
 test('of two folders with the same conversations, the original is never guessed', async () => {
   mkdirSync(place('projects/roads'));
   await choose('projects/roads');

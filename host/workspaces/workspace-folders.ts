@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, lstatSync, readdirSync, type Stats } from 'node:fs';
+import { existsSync, lstatSync, readdirSync, type Stats, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { asRecord } from '../../contracts/common.ts';
 import {
@@ -72,12 +72,23 @@ export class WorkspaceFolders {
     // Whoever takes a workspace off the list says that its folder is gone, even if nobody can see that.
     if (entry || this.former.stateOf(id) === undefined) {
       if (!entry && named.length === 0) throw somebodyElses(folder);
-      const away = places.find(mayBeAway);
+      const away = entry && this.hasMovedFrom(entry.path, folder, records) ? undefined : places.find(mayBeAway);
       if (away) throw onAbsentDrive(away, id);
     }
     const other = copyBeside([folder, ...places], id, folder);
     if (other) throw ambiguous(folder, other);
     return { kind: 'workspace', records, entry };
+  }
+
+  /**
+   * Whether the folder itself was at this place, and not one of which it is a copy. On the disk with the user's own
+   * data, Linux says when a folder was created, which nobody can change: the original's records were written at once.
+   */
+  private hasMovedFrom(place: string, folder: string, { createdAt }: WorkspaceManifest): boolean {
+    if (process.platform !== 'linux' || placeInMark(folder) !== place) return false;
+    const { dev, birthtimeMs } = lstatSync(metadata(folder));
+    const age = Date.parse(createdAt) - birthtimeMs;
+    return age >= 0 && age < CREATION_MS && dev === statSync(this.sessionsDirectory, { throwIfNoEntry: false })?.dev;
   }
 
   /**
