@@ -208,6 +208,16 @@ test('a directory whose record was damaged or taken away during its use can stil
   take('w/b').finish();
 });
 
+test('a directory that a sleeping host has lost opens again in the same host', async () => {
+  const lease = take('w/b');
+  lease.running();
+  lease.abandon();
+  lease.finish();
+  take('w').finish();
+  await gate.recover(at('w/b'), lease.generation, 'recheck');
+  take('w/b').finish();
+});
+
 test('what a killed host did inside a workspace doesn’t close the workspace once it is over', async () => {
   const { host, agent } = await crashedHost('w/a');
   await host.kill();

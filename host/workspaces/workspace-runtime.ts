@@ -184,7 +184,8 @@ export class WorkspaceRuntimeGate {
   }
 
   /** Whether all that a killed host has recorded is certainly gone. Nobody else would ever record that. */
-  private hasEnded({ directory, host, processes }: RuntimeRecord): boolean {
+  private hasEnded(record: RuntimeRecord): boolean {
+    const { directory, host, processes } = record;
     try {
       // If the host is on another machine, only its lock tells whether it is still there.
       acquireWriteLease(join(this.coordinationDirectory, runtimeKey(directory)))();
@@ -192,10 +193,7 @@ export class WorkspaceRuntimeGate {
       return false;
     }
     if (host.bootId !== currentBootId()) return true;
-    const observations = [
-      inspectRecordedProcess(host, this.pythonCommand),
-      ...processes.map((process) => this.observe(process)),
-    ];
+    const observations = [this.observeHost(record), ...processes.map((process) => this.observe(process))];
     return observations.every(({ state }) => state === 'exited' || state === 'replaced');
   }
 
@@ -243,9 +241,16 @@ export class WorkspaceRuntimeGate {
     }
     return {
       ...record,
-      hostObservation: inspectRecordedProcess(record.host, this.pythonCommand),
+      hostObservation: this.observeHost(record),
       processes: record.processes.map((process) => ({ ...process, observation: this.observe(process) })),
     };
+  }
+
+  /** A host that was asleep may have lost the directory to another one, and counts as gone there. */
+  private observeHost({ host, generation }: RuntimeRecord): ProcessObservation {
+    const isHeld = [...activeLeases.values()].some((lease) => lease.generation === generation);
+    if (host.pid === process.pid && !isHeld) return { state: 'exited' };
+    return inspectRecordedProcess(host, this.pythonCommand);
   }
 
   private observe({ state, pid, identity }: RuntimeProcess): ProcessObservation {
@@ -293,7 +298,7 @@ export class WorkspaceRuntimeGate {
     if (!record || record === LOST_GENERATION) return this.replaceLost(directory);
     if (record.phase === 'stopped') return;
 
-    const host = inspectRecordedProcess(record.host, this.pythonCommand);
+    const host = this.observeHost(record);
     if (host.state === 'running') {
       throw conflict(
         'workspace_busy',
