@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { temporaryFolder } from '../tests/support/temporary-folder.ts';
 import { onBackgroundChange, runningCommands, startShell, stopAllShells } from './shells.ts';
 
@@ -23,6 +23,10 @@ function sleeping(): string[] {
 test.runIf(process.platform === 'linux')(
   'whatever a command leaves running is known by name and ends with the agent, except what it gave away',
   async () => {
+    // On an unknown desktop, the real command also turns into the program that it opens.
+    const folder = temporaryFolder();
+    writeFileSync(join(folder, 'xdg-open'), '#!/bin/sh\nexec sleep "$1"\n', { mode: 0o755 });
+    vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
     const changes: string[][] = [];
     onBackgroundChange((commands) => changes.push(commands));
     await run(`sleep ${SECONDS}.1 & sleep 0.1`);
@@ -30,10 +34,10 @@ test.runIf(process.platform === 'linux')(
     await run(`timeout 1h sleep ${SECONDS}.4 &`);
     await run(`for i in 1 2; do sleep ${SECONDS}.5; done &`);
     await run(`setsid -f nohup sleep ${SECONDS}.7`);
-    // On an unknown desktop, the real command also turns into the program that it opens.
-    const folder = temporaryFolder();
-    writeFileSync(join(folder, 'xdg-open'), '#!/bin/sh\nexec sleep "$1"\n', { mode: 0o755 });
-    await run(`PATH=${folder}:$PATH; xdg-open ${SECONDS}.6; setsid -f xdg-open ${SECONDS}.6`);
+    const opened = `xdg-open ${SECONDS}.6`;
+    await run(
+      `${opened}; setsid -f ${opened}; nohup ${opened} > /dev/null & python3 -c 'import os; os.system("${opened}")'`,
+    );
     const known = [1, 2, 3, 5, 7].map((part) => `sleep ${SECONDS}.${part}`);
     await expect.poll(() => runningCommands().sort()).toEqual([...known, `timeout 1h sleep ${SECONDS}.4`]);
     await expect.poll(() => changes.at(-1)?.length).toBe(6);
@@ -43,7 +47,7 @@ test.runIf(process.platform === 'linux')(
     await expect.poll(() => runningCommands()).toContain(`for i in 1 2; do sleep ${SECONDS}.5; done &`);
 
     await stopAllShells();
-    await expect.poll(() => sleeping()).toEqual([`sleep ${SECONDS}.6`, `sleep ${SECONDS}.6`]);
+    await expect.poll(() => sleeping()).toEqual(Array(4).fill(`sleep ${SECONDS}.6`));
     execFileSync('pkill', ['-f', `^sleep ${SECONDS}.6`]);
   },
 );

@@ -1,7 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { basename, sep } from 'node:path';
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, delimiter, join, sep } from 'node:path';
 import { shortened } from '../contracts/shortened.ts';
-import { programPath } from '../node/search-path.ts';
+import { onSearchPath, programPath } from '../node/search-path.ts';
 import { findProcesses, type LivingProcess } from './living-processes.ts';
 
 /**
@@ -28,8 +30,8 @@ const isWindows = process.platform === 'win32';
  */
 const MARK = { name: 'ORBANQUEL_COMMAND', value: `${process.pid}.${Date.now()}.` };
 const MARK_TEXT = `${MARK.name}=${MARK.value}`;
-/** A function of this name, which every Bash below the command knows. Agents forget how to open something. */
-const OPENER = { 'BASH_FUNC_xdg-open%%': `() { env -u ${MARK.name} setsid -f xdg-open "$@"; }` };
+/** The folder of our own `xdg-open`, and what leads the commands to it. */
+let opener: { folder: string; variables: NodeJS.ProcessEnv } | undefined;
 
 interface Shell {
   child: ChildProcess;
@@ -56,6 +58,7 @@ let announce: (commands: string[]) => void = () => {};
  */
 const WATCHER_SCRIPT = `
 mark=$1
+opener=$2
 while read -r line; do sessions=$line; done
 for session in $sessions; do kill -9 -"$session"; done
 for file in /proc/[0-9]*/stat; do
@@ -73,20 +76,17 @@ done
 for file in $marked; do
   process=\${file%/environ}
   case "$opened" in *" $(number "$file") "*) ;; *) kill -9 "\${process#/proc/}";; esac
-done`;
+done
+rm -rf "$opener"`;
 let watcher: ChildProcess | undefined;
 
 export function startShell(bash: string, command: string, { cwd, env }: { cwd: string; env: NodeJS.ProcessEnv }) {
-  const isOpening = /\bxdg-open\b/.test(command);
   count += 1;
   const number = count;
+  opener ??= provideOpener(env);
   const child = spawn(bash, ['-c', JOIN_OUTPUTS + command], {
     cwd,
-    env: {
-      ...env,
-      ...(process.platform === 'linux' && OPENER),
-      ...(!isOpening && { [MARK.name]: MARK.value + number }),
-    },
+    env: { ...env, ...opener.variables, [MARK.name]: MARK.value + number },
     stdio: ['ignore', 'pipe', 'pipe'],
     detached: !isWindows,
     windowsHide: true,
@@ -108,6 +108,26 @@ export function startShell(bash: string, command: string, { cwd, env }: { cwd: s
   tellWatcher();
   checks ??= setInterval(check, CHECK_INTERVAL_MS).unref();
   return child;
+}
+
+/**
+ * Agents forget how to open something so that it stays, and the scripts that they write never knew. So their commands
+ * find an `xdg-open` that lets go of what it opens.
+ */
+function provideOpener({ PATH = '' }: NodeJS.ProcessEnv): NonNullable<typeof opener> {
+  const program = process.platform === 'linux' ? onSearchPath('xdg-open') : undefined;
+  if (program === undefined) return { folder: '', variables: {} };
+  try {
+    const folder = mkdtempSync(join(tmpdir(), 'orbanquel-opener-'));
+    const file = join(folder, 'xdg-open');
+    writeFileSync(file, `#!/bin/sh\nexec env -u ${MARK.name} setsid -f '${program}' "$@"\n`, { mode: 0o755 });
+    // A login shell sets the search path anew, but every Bash knows the function.
+    const variables = { PATH: folder + delimiter + PATH, 'BASH_FUNC_xdg-open%%': `() { '${file}' "$@"; }` };
+    return { folder, variables };
+  } catch {
+    // The disk may be full, which mustn't keep the agent from making room.
+    return { folder: '', variables: {} };
+  }
 }
 
 /** Ends the shell with everything that comes from it, by force if necessary. It may be called more than once. */
@@ -206,7 +226,7 @@ function tellWatcher(): void {
 
 /** The watcher has a group of its own. Otherwise it would be killed together with this process. */
 function startWatcher(): ChildProcess {
-  const shell = spawn('/bin/sh', ['-c', WATCHER_SCRIPT, 'watcher', MARK_TEXT], {
+  const shell = spawn('/bin/sh', ['-c', WATCHER_SCRIPT, 'watcher', MARK_TEXT, opener?.folder ?? ''], {
     cwd: '/',
     env: {},
     detached: true,
