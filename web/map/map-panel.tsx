@@ -19,6 +19,7 @@ import { MapLegend } from './map-legend.tsx';
 import { MapMount } from './map-mount.tsx';
 import { MapRequestBanner } from './map-request-banner.tsx';
 import { useAgentRequest } from './use-agent-request.ts';
+import { useInteractionMode } from './use-interaction-mode.ts';
 import { useScreenshots } from './use-screenshots.ts';
 
 type MapPanelProps = Pick<CanvasRendererProps, 'session' | 'active' | 'onContextChange'> & {
@@ -58,17 +59,10 @@ function LiveMapPanel({ envelope, scene, session, active, onContextChange }: Map
   const { t } = useTranslation();
   const { startForUse } = useConversationStarter();
   const [runtime, setRuntime] = useState<GeoMapRuntime>();
-  const [mode, setMode] = useState<InteractionMode>('browse');
   const [draft, setDraft] = useState<GeoClientContext | null>(null);
   const [error, setError] = useState('');
   const [isBusy, setBusy] = useState(false);
   const [isShown, chooseLayer] = useLayerChoices(scene);
-
-  const chooseMode = (next: InteractionMode) => {
-    setMode(next);
-    setError('');
-    runtime?.setInteractionMode(next);
-  };
 
   /** Runs one task at a time and reports its failure. The draft is kept for another try. */
   const perform = async (work: () => Promise<void>) => {
@@ -82,7 +76,7 @@ function LiveMapPanel({ envelope, scene, session, active, onContextChange }: Map
     setBusy(false);
   };
 
-  const request = useAgentRequest({ session, envelope, runtime, perform, mode, setMode, setError });
+  const request = useAgentRequest({ session, envelope, runtime, perform, setError });
   const screenshots = useScreenshots({ session, envelope, runtime, active, setError });
 
   const hear = useEffectEvent((event: MapEvent) => {
@@ -96,6 +90,12 @@ function LiveMapPanel({ envelope, scene, session, active, onContextChange }: Map
     if (event.type === 'unselectable_layer') setError(t('geo.unselectableLayer', { layer: event.layerId }));
   });
   useEffect(() => runtime?.subscribe((event) => hear(event)), [runtime]);
+
+  const [mode, setMode] = useInteractionMode(runtime, request.waiting);
+  const chooseMode = (next: InteractionMode) => {
+    setMode(next);
+    setError('');
+  };
 
   function attach() {
     if (mapContextStore.get(session.id).length >= GEO_CONTEXTS_PER_MESSAGE) return setError(t('geo.contextLimit'));

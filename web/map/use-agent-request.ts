@@ -5,7 +5,6 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { useStoreSelector } from '../runtime/use-store.ts';
-import type { InteractionMode } from './draft-interactions.ts';
 import type { GeoMapRuntime } from './geo-map-runtime.ts';
 
 const { stores, commands } = browserKernel;
@@ -20,16 +19,12 @@ export function useAgentRequest({
   envelope: { visualizationId, revision },
   runtime,
   perform,
-  mode,
-  setMode,
   setError,
 }: {
   session: ConversationView;
   envelope: VisualizationEnvelope;
   runtime: GeoMapRuntime | undefined;
   perform: (work: () => Promise<void>) => Promise<void>;
-  mode: InteractionMode;
-  setMode: (mode: InteractionMode) => void;
   setError: (text: string) => void;
 }) {
   const { t } = useTranslation();
@@ -39,18 +34,7 @@ export function useAgentRequest({
   const isOutdated = request !== undefined && revision > request.sceneRevision;
   const waiting = isOutdated ? undefined : request;
 
-  const follow = useEffectEvent((next: InteractionMode) => {
-    const { targetLayerIds, maxFeatures } = waiting ?? {};
-    runtime?.setInteractionMode(next, waiting && { forRequest: true, targetLayerIds, maxFeatures });
-  });
-  // The user may have chosen a mode while the map was still opening.
-  const begin = useEffectEvent(() => follow(mode));
-  useEffect(() => begin(), [runtime]);
-
   const enter = useEffectEvent(() => {
-    const next = waiting?.mode ?? 'browse';
-    setMode(next);
-    follow(next);
     if (waiting) setError('');
   });
   const waitingId = waiting?.requestId;
