@@ -141,6 +141,11 @@ test.each([
     '<ol><li>a<ol><li>b</li><li>c<ul><li>d</li></ul></li><li>e</li></ol></li><li>f</li></ol>',
   ],
   [
+    'a list within an item, after an empty line',
+    '1. a\n\n   - b\n\n2. c',
+    '<ol><li>a</li></ol><ul style="margin-left:1.5em"><li>b</li></ul><ol start="2"><li>c</li></ol>',
+  ],
+  [
     'numbers that continue after a text',
     '1. a\n\ntext\n2. b\n3. c',
     '<ol><li>a</li></ol><p>text</p><ol start="2"><li>b</li><li>c</li></ol>',

@@ -156,7 +156,8 @@ export function renderMarkdown(
     } else {
       if (list && !isWithin) closeLists(lists.length - 1);
       lists.push({ kind, indent });
-      html.push(opening);
+      // After an empty line, a list still belongs to the item above it.
+      html.push(!list && indent > 1 ? opening.replace('>', ' style="margin-left:1.5em">') : opening);
     }
     html.push(item);
   }
