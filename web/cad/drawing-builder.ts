@@ -13,7 +13,7 @@ export function buildDrawing(bytes: Uint8Array): DrawingModel {
   const tables = readDxf(bytes, indexedColor, (record, found) => {
     // Keep the file's order of layers, which the drawing's author knows.
     if (!hasLayers) {
-      for (const name of found.layers.keys()) pieces.layerNumber(name);
+      for (const { name } of found.layers.values()) pieces.layerNumber(name);
       if (found.header.get('$INSUNITS') !== METRES) pieces.setScale(1000);
     }
     hasLayers = true;

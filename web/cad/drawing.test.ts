@@ -27,7 +27,7 @@ test('a drawing is read with its layers, blocks and areas, and its entities are 
         ...[0, 'INSERT', 5, 'A2', 8, 'ROAD', 62, 3, 2, 'Pole', 10, X + 50, 20, Y, 41, 2, 42, 2],
         ...[0, 'HATCH', 5, 'A3', 8, 'ROAD', 2, 'SOLID', 70, 1, 71, 0, 91, 2],
         ...[92, 3, 72, 0, 73, 1, 93, 4, ...square(100), 97, 0, 92, 2, 72, 0, 73, 1, 93, 4, ...square(80), 97, 0, 75, 0],
-        ...[0, 'LINE', 5, 'A4', 8, 'OLD', 10, X, 20, Y, 11, X, 21, Y + 5],
+        ...[0, 'LINE', 5, 'A4', 8, 'Old', 10, X, 20, Y, 11, X, 21, Y + 5],
         ...[0, 'LINE', 5, 'A5', 67, 1, 8, 'ROAD', 10, 0, 20, 0, 11, 1, 21, 1],
       ],
     ),
@@ -40,7 +40,7 @@ test('a drawing is read with its layers, blocks and areas, and its entities are 
   expect(at(50, 3.9)).toEqual(['A2']);
   expect(at(90, 0)).toEqual(['A3']);
   expect(at(70, 30)).toEqual([]);
-  // Nothing can be found on a layer that is switched off.
+  // Nothing can be found on a layer that is switched off, however the entity spells its name.
   expect(at(0, 3)).toEqual([]);
   expect(model.handles).not.toContain('A5');
 

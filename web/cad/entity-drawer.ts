@@ -91,7 +91,7 @@ class EntityDrawer {
     this.matrix = isMirrored ? multiply(around.matrix, MIRROR) : around.matrix;
     // Parts of a block on layer "0" take the layer of the insertion.
     this.layerName = record.layer === '0' && around.depth > 0 ? around.layer : record.layer;
-    const layer = tables.layers.get(this.layerName);
+    const layer = tables.layers.get(this.layerName.toUpperCase());
     const index = record.number(62, 256);
     if (record.has(420)) this.color = record.number(420) & 0xffffff;
     else if (index === 0) this.color = around.color;

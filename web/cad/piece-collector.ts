@@ -32,7 +32,9 @@ export class PieceCollector {
   private origin: [number, number] | undefined;
   private readonly handles: string[] = [];
   private readonly entityLayers: number[] = [];
+  /** By the name in capitals. */
   private readonly layerNumbers = new Map<string, number>();
+  private readonly layerNames: string[] = [];
   private readonly lists = new Map<string, Lists>();
   private readonly texts: DrawingText[] = [];
   /** The entities with missing parts, by the type of the part. One entity may lack several. */
@@ -53,10 +55,11 @@ export class PieceCollector {
   }
 
   layerNumber(name: string): number {
-    const known = this.layerNumbers.get(name);
+    const key = name.toUpperCase();
+    const known = this.layerNumbers.get(key);
     if (known !== undefined) return known;
-    const number = this.layerNumbers.size;
-    this.layerNumbers.set(name, number);
+    const number = this.layerNames.push(name) - 1;
+    this.layerNumbers.set(key, number);
     return number;
   }
 
@@ -169,9 +172,10 @@ export class PieceCollector {
   }
 
   finish({ layers }: DxfTables): DrawingModel {
-    for (const name of layers.keys()) this.layerNumber(name);
-    const described = [...this.layerNumbers.keys()].map((name): DrawingLayer => {
-      const { color = 0xffffff, isOn = true, isFrozen = false, isLocked = false } = layers.get(name) ?? {};
+    for (const { name } of layers.values()) this.layerNumber(name);
+    const described = this.layerNames.map((name): DrawingLayer => {
+      const layer = layers.get(name.toUpperCase());
+      const { color = 0xffffff, isOn = true, isFrozen = false, isLocked = false } = layer ?? {};
       return { name, color, isOn, isFrozen, isLocked };
     });
     return {

@@ -68,6 +68,7 @@ export interface DxfBlock {
 export interface DxfTables {
   /** The header's variables, whose names include the dollar sign. */
   header: Map<string, string>;
+  /** By the layer's name in capitals, since entities may spell it differently. */
   layers: Map<string, DxfLayer>;
   /** The lengths of dashes, gaps (negative) and dots (zero), by the line type's name in capitals. */
   lineTypes: Map<string, number[]>;
@@ -166,7 +167,7 @@ function addTableEntry(record: DxfRecord, tables: DxfTables, colorOf: (index: nu
   if (record.type !== 'LAYER') return;
   const index = record.number(62, 7);
   const flags = record.number(70);
-  layers.set(name, {
+  layers.set(name.toUpperCase(), {
     name,
     color: record.has(420) ? record.number(420) : colorOf(Math.abs(index)),
     isOn: index >= 0,
