@@ -10,6 +10,7 @@ const METRES = '6';
 export function buildDrawing(bytes: Uint8Array): DrawingModel {
   const pieces = new PieceCollector();
   let hasLayers = false;
+  let onPaper = 0;
   const tables = readDxf(bytes, indexedColor, (record, found) => {
     // Keep the file's order of layers, which the drawing's author knows.
     if (!hasLayers) {
@@ -19,6 +20,11 @@ export function buildDrawing(bytes: Uint8Array): DrawingModel {
     hasLayers = true;
     // Entities on a paper sheet aren't part of the model.
     if (record.number(67) !== 1) drawEntity(pieces, found, record);
+    else if (record.type !== 'VIEWPORT') onPaper += 1;
   });
-  return pieces.finish(tables);
+  const model = pieces.finish(tables);
+  // A file that has nothing else would look empty.
+  return model.handles.length > 0 || onPaper === 0
+    ? model
+    : { ...model, missing: [{ type: 'LAYOUT', count: onPaper }] };
 }

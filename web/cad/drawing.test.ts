@@ -142,6 +142,11 @@ test('texts are decoded by their code page and lose their formatting codes', () 
   ]);
 });
 
+test('a file with nothing but a paper sheet says so', () => {
+  const model = buildDrawing(dxf(['ENTITIES', 0, 'VIEWPORT', 67, 1, 0, 'LINE', 67, 1, 10, 0, 20, 0, 11, 5, 21, 5]));
+  expect(model.missing).toEqual([{ type: 'LAYOUT', count: 1 }]);
+});
+
 test('a file that is not a drawing is refused', () => {
   for (const text of ['', 'Not found', '{"error": 1}\n2\n']) {
     expect(() => buildDrawing(new TextEncoder().encode(text))).toThrow('Not a DXF file');
