@@ -61,7 +61,7 @@ test('the agent finds its tools, asks the user and shows a map, and the host see
   expect(details).toMatchObject([
     { action: 'discover', modules: [{ moduleId: GEO }] },
     { action: 'enable', moduleId: GEO },
-    { kind: 'brelk-geo-resource', resource: { featureCount: 1, bounds: [121, 30, 121, 30] } },
+    { kind: 'brelk-geo-resource', resource: { featureCount: 1, bounds: [120.998, 29.998, 121.002, 30.002] } },
     { status: 'answered', answer: 'A' },
     { visualization: { revision: 1 }, canvas: { viewId: 'geo:stations', operation: 'present' } },
     { visualization: { revision: 2 }, canvas: { viewId: 'geo:stations', operation: 'update' } },
