@@ -3,14 +3,15 @@ import { markdownChunks, renderMarkdown } from './markdown.ts';
 
 const anchor = (address: string, text = address) => `<a href="${address}" target="_blank" rel="noopener">${text}</a>`;
 
-test('a report shows images that are written as HTML', () => {
+test('a report shows images that are written as HTML, and no tags that only arrange them', () => {
   const html = renderMarkdown(
-    '<img src="a b.png" alt="c" width="60%"/> `<img src="d">`',
+    '<div align="center">\n<img src="a b.png" alt="c" width="60%"/> `<img src="d">`\n</div>\n<font color=red>5</font> <p and q>',
     undefined,
     (path) => `https://h/${path}`,
   );
   expect(html).toBe(
-    '<p><img src="https://h/a b.png" alt="c" class="inline-image"> <code>&lt;img src=&quot;d&quot;&gt;</code></p>',
+    '<p><img src="https://h/a b.png" alt="c" class="inline-image"> <code>&lt;img src=&quot;d&quot;&gt;</code></p>' +
+      '<p>5 &lt;p and q&gt;</p>',
   );
 });
 

@@ -53,6 +53,10 @@ const LINE_BREAK = /&lt;br\s*\/?&gt;/gi;
 const RAISED_OR_LOWERED = /&lt;(\/?su[bp])&gt;/gi;
 /** An image as HTML writes it, after escaping. */
 const IMAGE_TAG = /&lt;img\s(?:(?!&[lg]t;).)+&gt;/gi;
+const LAYOUT = '(?:center|details|div|font|p|span|summary)';
+const ATTRIBUTE = String.raw`\s+[\w-]+=(?:&quot;(?:(?!&quot;).)*&quot;|'[^']*'|[\w#%]+)`;
+/** Tags around captions, pictures and coloured words, which say nothing by themselves. */
+const LAYOUT_TAG = new RegExp(String.raw`&lt;(?:\/${LAYOUT}|${LAYOUT}(?:${ATTRIBUTE})*)\s*&gt;`, 'gi');
 const LINK_TARGET = new RegExp(String.raw`\]${TARGET}`, 'g');
 const LINK_OR_ADDRESS = new RegExp(String.raw`\[(${NAME}+)\]${TARGET}|(?<!["']|&quot;)${ADDRESS}`, 'g');
 /**
@@ -219,7 +223,8 @@ export function renderMarkdown(
       continue;
     }
     closeLists();
-    if (line.trim()) html.push(`<p>${inline(line)}</p>`);
+    const text = inline(line);
+    if (text.trim()) html.push(`<p>${text}</p>`);
   }
   closeLists();
   closeQuote();
@@ -337,6 +342,8 @@ function renderInline(source: string, context: Context): string {
       const target = resolveImage && attribute('src');
       return target ? image(written, attribute('alt') ?? '', target) : written;
     })
+    // Reports only: in a conversation, people may ask about a tag.
+    .replace(LAYOUT_TAG, (written) => (resolveImage ? '' : written))
     .replace(IMAGE, image)
     // Marks within an address belong to it and never mean emphasis.
     .replace(LINK_TARGET, mask)
