@@ -73,6 +73,8 @@ export interface HostRequest {
 const homes = new Set<string>();
 process.on('exit', endEverything);
 if (process.env.VITEST) {
+  // What is registered last runs first: no host may still be writing while the folder around its home is removed.
+  await import('./temporary-folder.ts');
   const { afterAll } = await import('vitest');
   afterAll(endEverything);
 }
