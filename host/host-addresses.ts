@@ -12,20 +12,15 @@ export interface HostAddresses {
 type Interfaces = NodeJS.Dict<NetworkInterfaceInfo[]>;
 
 const LOOPBACK = ['127.0.0.1', '::1'];
-/**
- * The addresses that mean "listen everywhere", each with the one at which processes on this machine reach such a host.
- */
-const WILDCARDS = new Map([
-  ['0.0.0.0', '127.0.0.1'],
-  ['::', '::1'],
-]);
+/** The addresses that mean "listen everywhere". The second one includes IPv4. */
+const WILDCARDS = ['0.0.0.0', '::'];
 /** The usual interfaces of a machine's own network. Others may belong to a virtual machine or a tunnel. */
 const LIKELY_INTERFACES = ['en0', 'en1', 'wlan0', 'eth0'];
 const UNLIKELY_INTERFACE = /^(bridge|utun|lo)/;
 
 /** `host` must be the address to which the host is bound, because a name might lead its agents to somebody else. */
 export function hostAddresses(host: string, port: number, interfaces: Interfaces = networkInterfaces()): HostAddresses {
-  const endpoint = address(WILDCARDS.get(host) ?? host, port);
+  const endpoint = address(WILDCARDS.includes(host) ? ownAddress(host, interfaces) : host, port);
   if (LOOPBACK.includes(host)) return { endpoint, lanUrl: endpoint, tailscaleUrl: '' };
   const outward = Object.keys(interfaces).map((name) => ({ name, addresses: outwardAddresses(interfaces[name]) }));
   const likely = LIKELY_INTERFACES.map((name) => outwardAddresses(interfaces[name])[0]).find(Boolean);
@@ -40,6 +35,13 @@ export function hostAddresses(host: string, port: number, interfaces: Interfaces
     lanUrl: outside === undefined ? endpoint : address(outside, port),
     tailscaleUrl: tailscale === undefined ? '' : address(tailscale, port),
   };
+}
+
+/** Returns the address at which processes on this machine reach a host that listens everywhere. */
+function ownAddress(host: string, interfaces: Interfaces): string {
+  // Where IPv6 is switched off, a host can still listen on "::".
+  const hasNewer = Object.values(interfaces).some((addresses) => addresses?.some((found) => found.address === '::1'));
+  return host === '::' && hasNewer ? '::1' : '127.0.0.1';
 }
 
 function outwardAddresses(addresses: NetworkInterfaceInfo[] = []): string[] {
