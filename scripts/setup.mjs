@@ -61,8 +61,11 @@ async function installNodePackages() {
   console.log('Installing the libraries');
   // Without a network npm would otherwise wait for more than a minute before it says so.
   const patience = ['--fetch-retry-mintimeout=2000', '--fetch-retry-maxtimeout=10000'];
-  // The tools that build the workbench count as development libraries, which some machines leave out.
-  const parameters = ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=warn', ...patience];
+  // The tools that build the workbench count as development libraries, and their programs for each system as optional
+  // ones. Some machines leave these out.
+  const kinds = ['--include=dev', '--include=optional'];
+  // Some libraries ask for a later Node.js because of features that aren't used here.
+  const parameters = ['ci', ...kinds, '--no-engine-strict', '--no-audit', '--no-fund', '--loglevel=warn', ...patience];
   // npm is a script on Windows, and only a shell can start it.
   const npm = spawn('npm', parameters, {
     cwd: ROOT,
@@ -88,7 +91,6 @@ async function installNodePackages() {
 function explain(report) {
   if (report.includes('ENOSPC')) return FULL_DISK;
   if (NETWORK_FAILURES.test(report)) return NO_NETWORK;
-  // Some libraries ask for a later Node.js because of features that aren't used here.
   const lines = report.split('\n').filter((line) => line.trim() && !line.includes('EBADENGINE'));
   return `npm could not install the libraries:\n${lines.join('\n')}`;
 }
