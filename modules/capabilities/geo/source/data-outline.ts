@@ -1,3 +1,4 @@
+import type { JsonRecord } from '../../../../contracts/common.ts';
 import type { GeoFeature, GeoScene } from '../../../../contracts/geo.ts';
 import type { GeoLayer, GeoLayerType, VisualValue } from '../../../../contracts/geo-layers.ts';
 
@@ -10,6 +11,8 @@ export interface DataOutline {
   /** The names of all properties, or as many as there is room for. */
   fields: string[];
   geometryTypes: string[];
+  /** By field, a number that is written so that the map can't read it, such as "1,204". */
+  unreadNumbers?: JsonRecord;
 }
 
 /** What a map knows of its data. Only published data has bounds. */
@@ -18,6 +21,8 @@ export interface KnownData extends DataOutline {
 }
 
 const MAXIMUM_FIELDS = 200;
+/** People read a number in "1,204", "12,5", "85 %" and "40 km/h". */
+const WRITTEN_NUMBER = /^[-+−]?\d[\d.,'\s]*\D{0,6}$/;
 /** Earlier versions didn't look into collections. */
 const CAN_DRAW: Partial<Record<GeoLayerType, RegExp>> = {
   circle: /Point|Collection/,
@@ -29,12 +34,20 @@ const CAN_DRAW: Partial<Record<GeoLayerType, RegExp>> = {
 export function outlineOf(features: readonly GeoFeature[]): DataOutline {
   const fields = new Set<string>();
   const geometryTypes = new Set<string>();
+  const unreadNumbers: JsonRecord = {};
   for (const { properties, geometry } of features) {
-    for (const name in properties) if (fields.size < MAXIMUM_FIELDS) fields.add(name);
+    for (const name in properties) {
+      if (fields.size < MAXIMUM_FIELDS) fields.add(name);
+      const value = properties[name];
+      if (typeof value === 'string' && Number.isNaN(Number(value)) && WRITTEN_NUMBER.test(value)) {
+        unreadNumbers[name] ??= value;
+      }
+    }
     const parts = Array.isArray(geometry?.geometries) ? geometry.geometries : [geometry];
     for (const part of parts) if (part?.coordinates?.length > 0) geometryTypes.add(part.type);
   }
-  return { fields: [...fields], geometryTypes: [...geometryTypes] };
+  const hasUnread = Object.keys(unreadNumbers).length > 0;
+  return { fields: [...fields], geometryTypes: [...geometryTypes], ...(hasUnread && { unreadNumbers }) };
 }
 
 /**
@@ -57,6 +70,17 @@ export function gapsOf(
     if (!types || types.some((name) => CAN_DRAW[type]?.test(name) ?? true)) return [];
     return [`nothing is drawn, source "${sourceId}" has only: ${types.join(', ') || 'features without a geometry'}`];
   };
+  const unread = ({ sourceId, encoding, chart }: GeoLayer) => {
+    const { unreadNumbers = {} } = outlines.get(sourceId) ?? {};
+    const scales = Object.values(encoding).flatMap((value) =>
+      value.mode === 'step' || value.mode === 'continuous' ? [value.field] : [],
+    );
+    return [...new Set([...scales, ...(chart?.valueFields ?? [])])]
+      .filter((field) => Object.hasOwn(unreadNumbers, field))
+      .map(
+        (field) => `"${unreadNumbers[field]}" in field "${field}" is a text and counts as "no data"; publish numbers`,
+      );
+  };
   const isElsewhere = (sourceId: string) => {
     const box = outlines.get(sourceId)?.bounds;
     return box !== undefined && view.mode === 'bounds' && !overlap(box, view.bounds);
@@ -66,7 +90,9 @@ export function gapsOf(
     ...(isEmpty ? ['The view shows none of the data. Use the bounds that publish_geodata gave.'] : []),
     ...sources.flatMap(({ id, idField }) => (idField === undefined ? [] : missing(id, [idField]))),
     ...layers.flatMap((layer) =>
-      [...drawn(layer), ...missing(layer.sourceId, fieldsOf(layer))].map((gap) => `Layer "${layer.id}": ${gap}`),
+      [...drawn(layer), ...missing(layer.sourceId, fieldsOf(layer)), ...unread(layer)].map(
+        (gap) => `Layer "${layer.id}": ${gap}`,
+      ),
     ),
   ];
 }

@@ -10,11 +10,15 @@ const resource = {
 const message = { toolName: 'publish_geodata', details: { resource } };
 const history = [{ type: 'message', id: '1', parentId: null, timestamp: '2026-08-16T08:00:00Z', message }];
 
-function present(resourceId: string, layer: object, bounds = [120.5, 29.5, 120.6, 29.6]) {
+function present(data: string | object[], layer: object, bounds = [120.5, 29.5, 120.6, 29.6]) {
+  const source =
+    typeof data === 'string'
+      ? { type: 'geojson-resource', resourceId: data }
+      : { type: 'geojson-inline', data: { type: 'FeatureCollection', features: data } };
   const scene = {
     view: { mode: 'bounds', bounds },
     basemap: { id: 'light' },
-    sources: [{ id: 'roads', type: 'geojson-resource', resourceId }],
+    sources: [{ id: 'roads', ...source }],
     layers: [{ id: 'main', sourceId: 'roads', encoding: {}, ...layer }],
     metadata: { title: 'Roads' },
   };
@@ -25,6 +29,13 @@ test('the agent is told everything that its map would not show', () => {
   const color = { mode: 'categorical', field: 'flows', categories: [], fallback: '#ffffff' };
   expect(present(resource.resourceId, { type: 'line', encoding: { color } }).gaps).toEqual([
     'Layer "main": source "roads" has no field "flows", only: name, flow',
+  ]);
+  const flow = { type: 'Feature', geometry: { type: 'Point', coordinates: [120, 30] } };
+  const inline = ['850', '1,204', 'n/a'].map((value) => ({ ...flow, properties: { flow: value } }));
+  const stops = [500, 1000].map((value) => ({ value, output: 9 }));
+  const radius = { mode: 'step', field: 'flow', default: 5, stops };
+  expect(present(inline, { type: 'circle', encoding: { radius } }).gaps).toEqual([
+    'Layer "main": "1,204" in field "flow" is a text and counts as "no data"; publish numbers',
   ]);
   const popup = { fields: [{ field: 'name', label: 'Name' }] };
   expect(present(resource.resourceId, { type: 'fill', popup }).gaps).toEqual([

@@ -17,9 +17,9 @@ import { CANVAS_PRESENTATION_PROTOCOL, CANVAS_PRESENTATION_VERSION } from '../..
 import { type DataOutline, gapsOf, type KnownData, outlineOf } from './data-outline.ts';
 
 /** Returns nothing for data that an earlier version published. */
-const readOutline = members<DataOutline, Pick<KnownData, 'bounds'>>(
+const readOutline = members<Omit<DataOutline, 'unreadNumbers'>, Pick<KnownData, 'bounds' | 'unreadNumbers'>>(
   { fields: listOf(anyText), geometryTypes: listOf(anyText) },
-  { bounds: listOf(asFiniteNumber) },
+  { bounds: listOf(asFiniteNumber), unreadNumbers: asRecord },
 );
 
 export interface PresentedVisualization {
