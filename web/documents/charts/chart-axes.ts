@@ -11,6 +11,8 @@ const GRID_COLOR = '#e1e1e1';
 const AXIS_COLOR = '#bfbfbf';
 /** If there are more names than this, some are left out instead of slanting them all. */
 const MAXIMUM_SLANTED = 24;
+/** How long slanted names may be, as a share of the chart's height. */
+const SLANTED_SHARE = 0.55;
 /** Names that are longer than this many lines are slanted. */
 const MOST_NAME_LINES = 3;
 /** More numbers than this on an axis can't be read. */
@@ -60,7 +62,7 @@ export function drawAxes(chart: Chart, whole: Box): string {
     : names.map((name) => [name]);
   const isSlanted = isLong && broken.some((lines) => lines.some((line) => line.endsWith('…')));
   const nameLines = Math.max(1, ...broken.map(({ length }) => length));
-  const slantedRoom = Math.min(widest(names), whole.height * 0.4) * 0.72 + 14;
+  const slantedRoom = Math.min(widest(names), whole.height * SLANTED_SHARE) * 0.72 + 14;
   const below = (isSlanted ? slantedRoom : nameLines * LINE + 4) + (lowerTitle ? LINE : 0);
   const box = { x: whole.x + leftRoom, y: whole.y + 4, width, height: whole.height - below - 4 };
   if (width < 10 || box.height < 10) return '';
@@ -96,7 +98,7 @@ export function drawAxes(chart: Chart, whole: Box): string {
         isHorizontal,
         isSlanted,
         hasEdges,
-        longest: isHorizontal ? whole.width * 0.35 : whole.height * 0.4,
+        longest: isHorizontal ? whole.width * 0.35 : whole.height * SLANTED_SHARE,
       }),
     );
   }

@@ -180,10 +180,13 @@ function readSeries(
   const marker = settingOf(childOf(element, 'marker'), 'symbol');
   const format = formatter(formatCodeIn(values));
   const unit = unitOf(axesOf(group, /^valAx$/).at(-1));
+  const numbers = numbersIn(values);
+  const names = textsIn(childOf(element, 'cat'), formatter, ownFormat(axesOf(group, /^(?:cat|date)Ax$/)[0]));
   const series = {
     name: textIn(childOf(element, 'tx')),
-    categories: textsIn(childOf(element, 'cat'), formatter, ownFormat(axesOf(group, /^(?:cat|date)Ax$/)[0])),
-    values: numbersIn(values),
+    // Without an axis, nothing else would number the slices.
+    categories: kind === 'pie' && names.length === 0 ? numbers.map((_, index) => String(index + 1)) : names,
+    values: numbers,
   };
   const written = pointsIn(values).values;
   const blanks = new Set(series.values.flatMap((_, index) => (written[index] ? [] : index)));
