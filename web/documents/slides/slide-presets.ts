@@ -318,6 +318,19 @@ const ROUND: Readonly<Record<string, (sides: Sides) => string>> = {
     const [from, to] = [sides.angle(1, 10_800_000), sides.angle(2, 0)];
     return `${arc(sides, 0, from, to)} ${arc(sides, sides.share(3, 25_000), to, from, true).replace('M', 'L')} Z`;
   },
+  // The inner edges run the same way round as the outline. Otherwise they would cut a hole into it.
+  cube: ({ width, height, share }) => {
+    const depth = share(1, 25_000);
+    const [right, bottom] = [width - depth, height - depth];
+    const outline = `M 0 ${depth} L ${depth} 0 L ${width} 0 L ${width} ${bottom} L ${right} ${height} L 0 ${height} Z`;
+    return `${outline} M 0 ${depth} L ${right} ${depth} L ${right} ${height} M ${width} 0 L ${right} ${depth}`;
+  },
+  can: ({ width, height, share }) => {
+    const lid = share(1, 25_000) / 2;
+    const curve = `A ${width / 2} ${lid} 0 0 1`;
+    const outline = `M 0 ${lid} ${curve} ${width} ${lid} L ${width} ${height - lid} ${curve} 0 ${height - lid} Z`;
+    return `${outline} M ${width} ${lid} ${curve} 0 ${lid}`;
+  },
   circularArrow: (sides) => roundArrow(sides, false),
   leftCircularArrow: (sides) => roundArrow(sides, true),
 };
