@@ -716,7 +716,9 @@ test('texts and shapes of slides have the place, size and number that their file
   const box = `<a:xfrm>${place(0, 5_000_000, 4_000_000, 1_500_000)}</a:xfrm>`;
   const shadow = '<a:effectLst><a:outerShdw dist="20000"><a:srgbClr val="000000"/></a:outerShdw></a:effectLst>';
   const level = `<p:cxnSp><p:nvCxnSpPr><p:cNvPr id="4" name="Level"/><p:cNvCxnSpPr/><p:nvPr/></p:nvCxnSpPr><p:spPr><a:xfrm>${place(0, 0, 900_000, 0)}</a:xfrm><a:prstGeom prst="line"/><a:ln><a:solidFill><a:srgbClr val="0000FF"/></a:solidFill></a:ln>${shadow}</p:spPr></p:cxnSp>`;
-  add('ppt/slides/slide1.xml', title(7, '', 'Placed') + group + shape('', box, list) + level);
+  const diamond = `<a:xfrm>${place(4_000_000, 4_500_000, 4_000_000, 2_000_000)}</a:xfrm><a:prstGeom prst="diamond"/>`;
+  const question = shape('', diamond, paragraph('Is the delay above a minute?'));
+  add('ppt/slides/slide1.xml', title(7, '', 'Placed') + group + shape('', box, list) + level + question);
   writeFileSync(join(talk.directory, 'places.pptx'), zipSync(parts));
 
   const { page } = await openPage();
@@ -737,6 +739,8 @@ test('texts and shapes of slides have the place, size and number that their file
     [4.5, 2],
     [6.5, 3],
   ]);
+  // Beside the middle of a diamond, there is nothing below its letters.
+  expect((await placeOf(slide.getByText('Is the delay')))[2]).toBeLessThanOrEqual(2);
   const flipped = slide.getByText('Flipped');
   expect(await flipped.evaluate((text) => (text as SVGGraphicsElement).getScreenCTM()?.a)).toBeGreaterThan(0);
   expect(await slide.getByText(/^[一二三四]/).allTextContents()).toEqual(['一.', '二.']);

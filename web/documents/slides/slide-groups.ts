@@ -7,6 +7,7 @@ import {
   type SourceTransform,
 } from '@pptx-glimpse/document';
 import { withTrueOutline } from './slide-presets.ts';
+import { withTextRoom } from './slide-text-rooms.ts';
 
 /** In 60,000ths of a degree, as in the file. */
 const HALF_TURN = 10_800_000;
@@ -14,12 +15,17 @@ const HALF_TURN = 10_800_000;
 /**
  * Replaces groups by their members, at the place and size that these have on the slide. The slide library would enlarge
  * lines and letters along with a group, and members may be measured in units thousands of times larger. Every shape that
- * stands by itself then gets upright text and its true outline.
+ * stands by itself then gets upright text in its place, and its true outline.
  */
 export function withoutGroups(source: PptxSourceModel): PptxSourceModel {
+  const font = source.themes[0]?.fontScheme?.minorLatin ?? '';
   const ungroup = <Part extends { readonly shapes: readonly SourceShapeNode[] }>(part: Part): Part => ({
     ...part,
-    shapes: part.shapes.flatMap(membersOf).map(withUprightText).map(withTrueOutline),
+    shapes: part.shapes
+      .flatMap(membersOf)
+      .map(withUprightText)
+      .map((shape) => withTextRoom(shape, font))
+      .map(withTrueOutline),
   });
   return {
     ...source,

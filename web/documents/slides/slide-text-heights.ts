@@ -28,21 +28,31 @@ export function heightOfParagraph({ runs, properties }: SourceParagraph, width: 
   return (lines + lengthOf(spaceBefore, size) + lengthOf(spaceAfter, size)) * EMU_PER_POINT;
 }
 
+/** Here and below, widths are in pixels. */
 function countLines(runs: readonly SourceTextRun[], room: number, font: string): number {
   let [lines, used] = [1, 0];
-  for (const { text, properties } of runs) {
-    const { fontSize = DEFAULT_FONT_SIZE, bold = false, typeface = '' } = properties ?? {};
-    const family = typeface.startsWith('+') ? font : typeface;
-    for (const word of text.match(/\n|[\u2e80-\uffff]|[^\s\u2e80-\uffff]+|[^\S\n]+/g) ?? []) {
-      const width = letters.measureTextWidth(word, fontSize, bold, family);
-      if (word === '\n' || (used > 0 && word.trim() && used + width > room)) {
-        lines += 1;
-        used = 0;
-      }
-      used += width;
-      // A word that is longer than its line is broken.
-      for (; word.trim() && used > room && room > 0; used -= room) lines += 1;
+  for (const { word, width } of wordsOf(runs, font)) {
+    if (word === '\n' || (used > 0 && word.trim() && used + width > room)) {
+      lines += 1;
+      used = 0;
     }
+    used += width;
+    // A word that is longer than its line is broken.
+    for (; word.trim() && used > room && room > 0; used -= room) lines += 1;
   }
   return lines;
+}
+
+export function longestWord(runs: readonly SourceTextRun[], font: string): number {
+  return Math.max(0, ...wordsOf(runs, font).map(({ width }) => width));
+}
+
+/** Chinese text may be broken after each sign. */
+function wordsOf(runs: readonly SourceTextRun[], font: string): { word: string; width: number }[] {
+  return runs.flatMap(({ text, properties }) => {
+    const { fontSize = DEFAULT_FONT_SIZE, bold = false, typeface = '' } = properties ?? {};
+    const family = typeface.startsWith('+') ? font : typeface;
+    const words = text.match(/\n|[\u2e80-\uffff]|[^\s\u2e80-\uffff]+|[^\S\n]+/g) ?? [];
+    return words.map((word) => ({ word, width: letters.measureTextWidth(word, fontSize, bold, family) }));
+  });
 }
