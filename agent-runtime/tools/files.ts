@@ -22,6 +22,12 @@ import { renameWhenFreeSync } from '../../node/rename-when-free.ts';
 /** Enough of a text to recognise its encoding. */
 export const SAMPLE_BYTES = 256 * 1024;
 
+/**
+ * The folder doesn't allow new files, the file is a colleague's, who would no longer own the new one, or its place knows
+ * no owners, like some network drives. The file itself may be writable all the same.
+ */
+const IRREPLACEABLE = ['EACCES', 'EPERM', 'ENOSYS', 'ENOTSUP', 'EINVAL'];
+
 /** If the workspace was moved away, nothing must be created in its place, because the user may bring it back. */
 export function assertWorkspace(cwd: string): void {
   if (!existsSync(cwd)) throw new Error(`The workspace directory is missing: ${cwd}`);
@@ -50,7 +56,7 @@ export async function startOf(path: string): Promise<Buffer> {
 
 /**
  * Replaces the file's whole content. After a crash or on a full disk, the old content is still there. Links stay links,
- * and the file keeps its permissions and, if the system allows it, its owner. Missing folders are created.
+ * and the file keeps its permissions and its owner. Missing folders are created.
  */
 export function saveFile(path: string, content: string): void {
   mkdirSync(dirname(path), { recursive: true });
@@ -59,25 +65,18 @@ export function saveFile(path: string, content: string): void {
   const target = before ? realpathSync(path) : path;
   // Replacing the file would bypass its write protection, so check that first.
   if (before) accessSync(target, constants.W_OK);
-  const temporary = join(dirname(target), `.${basename(target).slice(0, 100)}.${randomUUID()}.tmp`);
+  const temporary = join(dirname(target), `.${basename(target).slice(0, 50)}.${randomUUID()}.tmp`);
   try {
     // Nobody else may read the new file before it has the permissions of the old one.
     writeFileSync(temporary, content, { flag: 'wx', ...(before && { mode: 0o600 }) });
-    if (before) keepOwnerAndMode(temporary, before);
+    if (before) {
+      chownSync(temporary, before.uid, before.gid);
+      chmodSync(temporary, before.mode & 0o7777);
+    }
     renameWhenFreeSync(temporary, target);
   } catch (error) {
     rmSync(temporary, { force: true });
-    if (!before || !['EACCES', 'EPERM'].includes(failureCode(error) ?? '')) throw error;
-    // The folder doesn't allow new files, but this file itself may be writable.
+    if (!before || !IRREPLACEABLE.includes(failureCode(error) ?? '')) throw error;
     writeFileSync(target, content);
   }
-}
-
-function keepOwnerAndMode(file: string, { uid, gid, mode }: { uid: number; gid: number; mode: number }): void {
-  try {
-    chownSync(file, uid, gid);
-  } catch {
-    // Only an administrator can change a file's owner.
-  }
-  chmodSync(file, mode & 0o7777);
 }

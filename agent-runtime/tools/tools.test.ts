@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { beforeAll, describe, expect, it } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { ToolDefinition } from '../../contracts/extension.ts';
+import { CAN_ACT_AS_OTHERS, NOBODY } from '../../tests/support/other-account.ts';
 import { pngOf } from '../../tests/support/png.ts';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { Toolbox } from '../toolbox.ts';
@@ -118,6 +119,20 @@ it('write keeps links and permissions, and creates folders', async () => {
   expect(statSync(join(folder, 'script.sh')).mode & 0o777).toBe(0o750);
   await call('write', { path: 'new/folder/file', content: 'x' });
   expect(readFileSync(join(folder, 'new/folder/file'), 'utf8')).toBe('x');
+});
+
+it.runIf(CAN_ACT_AS_OTHERS)("write leaves a colleague's file to its owner", async () => {
+  const file = join(folder, 'shared.csv');
+  writeFileSync(file, 'old');
+  chmodSync(file, 0o666);
+  chmodSync(folder, 0o777);
+  process.seteuid?.(NOBODY);
+  try {
+    expect(await call('write', { path: file, content: 'new' })).toMatchObject({ isError: false });
+  } finally {
+    process.seteuid?.(0);
+  }
+  expect([readFileSync(file, 'utf8'), statSync(file).uid]).toEqual(['new', 0]);
 });
 
 it('write keeps the mark by which Excel knows a table, and says when an encoding changes', async () => {
