@@ -19,6 +19,7 @@ import { Toolbox } from './toolbox.ts';
 import { bashTool } from './tools/bash.ts';
 import { editTool } from './tools/edit.ts';
 import { readTool } from './tools/read.ts';
+import { SeenFiles } from './tools/seen-files.ts';
 import { writeTool } from './tools/write.ts';
 
 /** How long the last commands before the end of the input may take to be answered. */
@@ -117,7 +118,8 @@ async function build(options: StartOptions, output: JsonOutput) {
   const extensions: Extensions = new Extensions({ cwd, history, models, toolbox, dialogs, announce });
   const skills = readSkills(options.skills);
   const seesPictures = () => models.record?.input.includes('image') ?? false;
-  for (const tool of [readTool(cwd, seesPictures), bashTool(cwd), editTool(cwd), writeTool(cwd)]) {
+  const seen = new SeenFiles(Date.parse(String(history.entries.at(-1)?.timestamp)));
+  for (const tool of [readTool(cwd, seen, seesPictures), bashTool(cwd), editTool(cwd, seen), writeTool(cwd, seen)]) {
     toolbox.register(tool, '<builtin>');
   }
   const conversation = new Conversation({

@@ -3,8 +3,9 @@ import type { ToolDefinition } from '../../contracts/extension.ts';
 import { encodingOf } from '../../contracts/text-encoding.ts';
 import { textOutput } from '../toolbox.ts';
 import { resolvePath, saveFile } from './files.ts';
+import type { SeenFiles } from './seen-files.ts';
 
-export function editTool(cwd: string): ToolDefinition {
+export function editTool(cwd: string, seen: SeenFiles): ToolDefinition {
   return {
     name: 'edit',
     description:
@@ -26,7 +27,10 @@ export function editTool(cwd: string): ToolDefinition {
       const { start, end } = findOnce(text, String(input.oldText));
       const newText = String(input.newText);
       const fitting = hasWindowsLineEnds(text, start) ? plain(newText).replaceAll('\n', '\r\n') : newText;
+      const isOutdated = seen.isOutdated(path);
       saveFile(path, text.slice(0, start) + fitting + text.slice(end));
+      // The agent has seen no more than this piece of what others have changed.
+      if (!isOutdated) seen.mark(path);
       return textOutput(`Changed ${path} at line ${lineAt(text, start)}`);
     },
   };

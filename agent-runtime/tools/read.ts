@@ -6,12 +6,13 @@ import { LARGEST_PICTURE, oversizeOf, pictureType } from '../../node/picture.ts'
 import { failedOutput, textOutput } from '../toolbox.ts';
 import { resolvePath, SAMPLE_BYTES, startOf } from './files.ts';
 import { LONGEST_TEXT } from './output-limit.ts';
+import type { SeenFiles } from './seen-files.ts';
 
 /** Nearly every text in another Asian encoding can be decoded as GB18030 too. */
 const GUESS =
   'Not in UTF-8: read as GB18030, which is a guess. If it makes no sense, read the file with a script that names another encoding, such as Big5, Shift-JIS or EUC-KR.';
 
-export function readTool(cwd: string, seesPictures: () => boolean): ToolDefinition {
+export function readTool(cwd: string, seen: SeenFiles, seesPictures: () => boolean): ToolDefinition {
   return {
     name: 'read',
     description:
@@ -29,6 +30,7 @@ export function readTool(cwd: string, seesPictures: () => boolean): ToolDefiniti
       const path = resolvePath(cwd, input.path);
       const { size } = await regularFile(path);
       const start = await startOf(path);
+      seen.mark(path);
       const mimeType = pictureType(start);
       if (mimeType) return readPicture(path, size, mimeType, seesPictures());
       const encoding = encodingOf(start);

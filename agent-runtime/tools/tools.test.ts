@@ -2,7 +2,6 @@ import { chmodSync, existsSync, readFileSync, renameSync, statSync, symlinkSync,
 import { join } from 'node:path';
 import { beforeAll, describe, expect, it } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
-import type { ToolDefinition } from '../../contracts/extension.ts';
 import { CAN_ACT_AS_OTHERS, NOBODY } from '../../tests/support/other-account.ts';
 import { pngOf } from '../../tests/support/png.ts';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
@@ -11,6 +10,7 @@ import { bashTool } from './bash.ts';
 import { editTool } from './edit.ts';
 import { limitOutput } from './output-limit.ts';
 import { readTool } from './read.ts';
+import { SeenFiles } from './seen-files.ts';
 import { writeTool } from './write.ts';
 
 let folder: string;
@@ -18,7 +18,8 @@ let toolbox: Toolbox;
 beforeAll(() => {
   folder = temporaryFolder();
   toolbox = new Toolbox(() => {});
-  const tools: ToolDefinition[] = [readTool(folder, () => true), bashTool(folder), editTool(folder), writeTool(folder)];
+  const seen = new SeenFiles(Number.NaN);
+  const tools = [readTool(folder, seen, () => true), bashTool(folder), editTool(folder, seen), writeTool(folder, seen)];
   for (const tool of tools) toolbox.register(tool, '<builtin>');
 });
 
@@ -121,6 +122,22 @@ it('write keeps links and permissions, and creates folders', async () => {
   expect(readFileSync(join(folder, 'new/folder/file'), 'utf8')).toBe('x');
 });
 
+it('write replaces nothing that people have changed since the agent saw it', async () => {
+  const path = join(folder, 'report.md');
+  const write = () => call('write', { path, content: 'The peak is 420.' });
+  await write();
+  writeFileSync(path, 'The peak is 402, as counted.');
+  await call('edit', { path, oldText: 'The peak', newText: 'The highest flow' });
+  expect(await write()).toMatchObject({ isError: true, text: expect.stringContaining('Read it again') });
+  expect(readFileSync(path, 'utf8')).toBe('The highest flow is 402, as counted.');
+  await call('read', { path });
+  expect(await write()).toMatchObject({ isError: false });
+
+  // The next process of the conversation remembers only when it came to rest.
+  const { mtimeMs } = statSync(path);
+  expect([mtimeMs - 1, mtimeMs + 1].map((rested) => new SeenFiles(rested).isOutdated(path))).toEqual([true, false]);
+});
+
 it.runIf(CAN_ACT_AS_OTHERS)("write leaves a colleague's file to its owner", async () => {
   const file = join(folder, 'shared.csv');
   writeFileSync(file, 'old');
@@ -138,6 +155,7 @@ it.runIf(CAN_ACT_AS_OTHERS)("write leaves a colleague's file to its owner", asyn
 it('write keeps the mark by which Excel knows a table, and says when an encoding changes', async () => {
   const write = async (before: Buffer) => {
     writeFileSync(join(folder, 'counts.csv'), before);
+    await call('read', { path: 'counts.csv' });
     const { text } = await call('write', { path: 'counts.csv', content: '路口,1' });
     return [readFileSync(join(folder, 'counts.csv'), 'utf8'), /It was in (\S+)/.exec(text)?.[1]];
   };

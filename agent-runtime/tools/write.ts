@@ -3,11 +3,12 @@ import type { ToolDefinition } from '../../contracts/extension.ts';
 import { encodingOf } from '../../contracts/text-encoding.ts';
 import { textOutput } from '../toolbox.ts';
 import { assertWorkspace, resolvePath, saveFile, startOf } from './files.ts';
+import type { SeenFiles } from './seen-files.ts';
 
 /** Excel recognises UTF-8 by this mark at the beginning. */
 const BYTE_ORDER_MARK = '\ufeff';
 
-export function writeTool(cwd: string): ToolDefinition {
+export function writeTool(cwd: string, seen: SeenFiles): ToolDefinition {
   return {
     name: 'write',
     description: 'Writes a UTF-8 text file, new or in place of the old content. Missing folders are made.',
@@ -23,10 +24,14 @@ export function writeTool(cwd: string): ToolDefinition {
       const path = resolvePath(cwd, input.path);
       const text = String(input.content);
       assertWorkspace(cwd);
+      if (seen.isOutdated(path)) {
+        throw new Error(`${path} has changed since you last saw it. Read it again, and keep what others have changed.`);
+      }
       const before = statSync(path, { throwIfNoEntry: false })?.isFile() ? await startOf(path) : Buffer.alloc(0);
       const isMarked = before.toString('utf8', 0, 3) === BYTE_ORDER_MARK;
       const content = isMarked && !text.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK + text : text;
       saveFile(path, content);
+      seen.mark(path);
       const result = `Wrote ${Buffer.byteLength(content)} bytes to ${path}`;
       const encoding = encodingOf(before);
       if (encoding === 'utf-8') return textOutput(result);
