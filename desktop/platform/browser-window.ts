@@ -44,9 +44,10 @@ const OWN_PAGES = /^(devtools:|(chrome|edge):\/\/print\/)/;
 
 /**
  * Users type API keys into this page, so the browser must neither offer to save them nor send the page's text away for
- * translation.
+ * translation. The workbench itself says what was saved; the browser's own note would appear half outside the window.
  */
 const PREFERENCES = {
+  download_bubble: { partial_view_enabled: false },
   credentials_enable_service: false,
   profile: { password_manager_enabled: false },
   translate: { enabled: false },

@@ -21,7 +21,10 @@ export async function downloadFile(address: string): Promise<void> {
   link.click();
 }
 
-/** Saves a text from the page as a file. */
+/**
+ * Saves a text from the page as a file. The browser does so by itself, but the desktop application's window has no room
+ * in which it could show its downloads.
+ */
 export function saveText(name: string, text: string, type = 'text/plain'): void {
   const address = URL.createObjectURL(new Blob([text], { type: `${type};charset=utf-8` }));
   const link = document.createElement('a');
@@ -29,4 +32,5 @@ export function saveText(name: string, text: string, type = 'text/plain'): void 
   link.download = name;
   link.click();
   setTimeout(() => URL.revokeObjectURL(address), ADDRESS_LIFE_MS);
+  if (window.orbanquelDesktop) notifyBriefly(i18n.t('app.notice.saved'));
 }
