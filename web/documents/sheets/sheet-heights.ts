@@ -64,9 +64,9 @@ export function neededHeights(
   const widths = new Map(sheet.widths);
   const merges = new Map(sheet.merges.map((merge) => [`${merge.top}:${merge.left}`, merge]));
   const roomFor = (column: number, { right }: Pick<CellArea, 'right'>) => {
-    let room = -CELL_EDGES;
+    let room = 0;
     for (let at = column; at <= right; at += 1) room += widths.get(at) ?? sheet.usualWidth;
-    return Math.max(1, room);
+    return room;
   };
   return sheet.freeRowsWith(special).flatMap((row) => {
     const needed = sheet.cellsOf(row).map(({ column, text, kind, style }: SheetCell) => {
@@ -74,8 +74,13 @@ export function neededHeights(
       const area = merges.get(`${row}:${column}`) ?? { bottom: row, right: column };
       // Text in a merged cell has the space of several rows.
       if (!text || !format || area.bottom > row) return 0;
+      const room = roomFor(column, area);
+      // Nobody sees the text of a hidden column.
+      if (room === 0) return 0;
       const isWrapped = format.isWrapped && kind === 'text';
-      const lines = isWrapped ? linesOf(text, roomFor(column, area), (part) => widthOf(part, format.font)) : 1;
+      // However narrow a column is, each of its lines has a letter.
+      const usable = Math.max(format.pixels, room - CELL_EDGES);
+      const lines = isWrapped ? linesOf(text, usable, (part) => widthOf(part, format.font)) : 1;
       return heightOf(lines, format.pixels);
     });
     const height = Math.max(0, ...needed);
