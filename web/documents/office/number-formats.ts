@@ -77,14 +77,17 @@ export function cellFormat(code: string, hasLateDates = false): CellFormat {
   const whole = usual.replace(/"[^"]*"|\\.|General|@/gi, (piece) =>
     /^general$/i.test(piece) || (isText && piece === '@') ? '0' : piece,
   );
-  const isLate = hasLateDates && isDateFormat(usual) && !/\[(?:h+|m+|s+)\]/i.test(usual);
+  const isDate = isDateFormat(usual);
+  const isDuration = isDate && /\[(?:h+|m+|s+)\]/i.test(usual);
+  const isLate = hasLateDates && isDate && !isDuration;
   const changesText = formatted(usual, 'x').trim() !== 'x';
   const hasWeekday = usual.includes(WEEKDAY);
   const hasRed = /\[(?:red|color *3)\]/i.test(usual);
 
   function write(value: number | string): string {
     if (typeof value === 'string') return changesText ? formatted(usual, value) : value;
-    if (isLate && value < 0) return `-${write(-value)}`;
+    // Where days count from 1900, Excel shows no time below zero, and its number would be taken for hours.
+    if (value < 0 && (isLate || isDuration || (isDate && value > -1))) return `-${write(-value)}`;
     const text = formatted(Number.isSafeInteger(value) ? whole : usual, isLate ? value + LATE_DAYS : value);
     return hasWeekday ? text.replaceAll(`${WEEKDAY}周`, '') : text;
   }
