@@ -56,6 +56,12 @@ test('cells and rows without a reference follow each other, even with a namespac
   expect(prefixed).toMatchObject({ rowCount: 2, columnCount: 5 });
 });
 
+test('a 0 is shown unless its sheet hides zeros', () => {
+  const row = '<sheetData><row r="1"><c r="A1"><v>0</v></c></row></sheetData>';
+  const shown = ['', '<sheetView showZeros="0"/>'].map((view) => new SheetReader(view + row, parts).cellsOf(0));
+  expect(shown).toMatchObject([[{ text: '0' }], [{ text: '', value: 0 }]]);
+});
+
 test('a sheet is as large as its content', () => {
   const coloured = '<row r="2"><c r="B2"><v>1</v></c><c r="XFD2" s="1"/></row>';
   const merged = '<mergeCells><mergeCell ref="$A$3:C4"/></mergeCells>';

@@ -72,6 +72,8 @@ export class SheetReader {
   readonly frozenRows: number;
   readonly frozenColumns: number;
   readonly hasGrid: boolean;
+  /** Whether cells with a 0 look empty. */
+  private readonly hidesZeros: boolean;
   /** Whether the sheet has charts, pictures or shapes. */
   readonly hasDrawing: boolean;
   /** Where each row begins and ends in the XML. */
@@ -130,7 +132,9 @@ export class SheetReader {
     this.frozenRows = isFrozen ? Number(attributeOf(pane, 'ySplit') ?? 0) : 0;
     this.frozenColumns = isFrozen ? Number(attributeOf(pane, 'xSplit') ?? 0) : 0;
     this.hasDrawing = tagsOf(tail, 'drawing').length > 0;
-    this.hasGrid = isOn(tagsOf(head, 'sheetView')[0] ?? '', 'showGridLines', true);
+    const [view = ''] = tagsOf(head, 'sheetView');
+    this.hasGrid = isOn(view, 'showGridLines', true);
+    this.hidesZeros = !isOn(view, 'showZeros', true);
   }
 
   /** Returns the cells that the file contains for a row, in order. */
@@ -190,7 +194,7 @@ export class SheetReader {
       type === 'd' ? dateNumber(value, this.parts.hasLateDates) : type === 'n' ? Number(value) : Number.NaN;
     if (Number.isNaN(number)) return written(unescapeXml(value));
     const isRounded = format.code === 'General' && !Number.isInteger(number);
-    const text = format.write(number);
+    const text = number === 0 && this.hidesZeros ? '' : format.write(number);
     return { column, text, kind: 'number', style, isRed: format.isRed(number), value: number, isRounded };
   }
 
