@@ -15,6 +15,8 @@ import { withRowHeights } from './slide-table-heights.ts';
 import { styleTables } from './slide-table-styles.ts';
 
 const CONTENT_TYPES = '[Content_Types].xml';
+/** How long reading slides may keep the page from answering. */
+const PATIENCE_MS = 50;
 const SLIDES = /^ppt\/slide(?:s|Layouts|Masters)\/[^/]+\.xml$/i;
 
 /** Reads the slides of a package, after rewriting whatever the slide library would ignore. */
@@ -27,8 +29,13 @@ export async function readSlides(written: Readonly<Record<string, Uint8Array>>):
   }
   const styles = await readXml(archive, 'ppt/tableStyles.xml');
   const mended: Record<string, Uint8Array> = { ...parts };
+  let answered = performance.now();
   for (const path of Object.keys(parts)) {
     if (!SLIDES.test(path)) continue;
+    if (performance.now() - answered > PATIENCE_MS) {
+      await new Promise((resolve) => setTimeout(resolve));
+      answered = performance.now();
+    }
     const slide = await SlidePart.open(archive, path);
     if (slide.document.getElementsByTagName('parsererror').length > 0) throw damaged();
     await replaceFrames(slide);
