@@ -185,7 +185,9 @@ test('an open report follows its file and its pictures, and its reader stays in 
 
   write(510, '# A new summary\n\nIt has two lines.\n\nSo everything moves down.');
   writeFileSync(file('flow map.svg'), drawing(30));
+  writeFileSync(file('summary.md'), '# Summary');
   await talk.say('Correct the report');
+  await page.locator('.file-dock').getByRole('button', { name: 'summary.md' }).waitFor();
   await reader.getByText('Flow: 510').waitFor({ state: 'attached' });
   await expect.poll(picture).toBe(30);
   await expect.poll(place).toBe(left);

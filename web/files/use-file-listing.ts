@@ -3,6 +3,7 @@ import { failureText } from '../i18n/failure-text.ts';
 import { browserKernel } from '../runtime/page.ts';
 import type { FileListing } from '../runtime/session-commands.ts';
 import { useStoreSelector } from '../runtime/use-store.ts';
+import { useFileMoments } from '../shared/use-file-version.ts';
 
 interface FileListingState {
   /** The folder's path as the host returned it, or undefined before the first listing. */
@@ -18,8 +19,8 @@ interface FileListingState {
 
 /**
  * Lists the files of one folder. This is the conversation's workspace whenever the list is opened or the conversation
- * moves to another one, and then the folder that the user goes to. The list is loaded again when the conversation gets
- * attachments, because they are files of the workspace.
+ * moves to another one, and then the folder that the user goes to. The list is loaded again when an agent may have made
+ * files, and when the conversation gets attachments, because they are files of the workspace.
  */
 export function useFileListing(
   conversationId: string | undefined,
@@ -31,6 +32,7 @@ export function useFileListing(
   const [error, setError] = useState<string>();
   /** Only the latest request counts, so that an earlier folder never appears with a newer conversation. */
   const latest = useRef(0);
+  const isBusy = useRef(false);
 
   const list = useCallback(
     async (path?: string) => {
@@ -39,6 +41,7 @@ export function useFileListing(
       setError(undefined);
       setLoading(conversationId !== undefined);
       if (!conversationId) return;
+      isBusy.current = true;
       try {
         const answer = await browserKernel.commands.session.listFiles(conversationId, path);
         if (request === latest.current) setListing({ owner: conversationId, answer });
@@ -47,7 +50,10 @@ export function useFileListing(
         setListing((former) => former && { ...former, answer: { ...former.answer, items: [] } });
         setError(failureText(cause, ''));
       } finally {
-        if (request === latest.current) setLoading(false);
+        if (request === latest.current) {
+          isBusy.current = false;
+          setLoading(false);
+        }
       }
     },
     [conversationId],
@@ -64,6 +70,10 @@ export function useFileListing(
   const known = useRef({ conversationId, revision });
   const current = listing?.owner === conversationId ? listing?.answer : undefined;
   const folder = current?.path;
+  useFileMoments(isOpen ? conversationId : undefined, () => {
+    // What went wrong stays for the user to read, and a folder that is being opened is new anyway.
+    if (!isBusy.current && error === undefined) void list(folder);
+  });
   useEffect(() => {
     const isNews = known.current.conversationId === conversationId && known.current.revision !== revision;
     known.current = { conversationId, revision };
