@@ -45,11 +45,24 @@ function withVersion(baseUrl: string): string {
   return /\/v\d+$/.test(baseUrl) ? baseUrl : `${baseUrl}/v1`;
 }
 
-function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
-  const { outputLimit = ASSUMED_OUTPUT_LIMIT } = request;
-  return askInForms(request.model, thinkingForms(request, outputLimit), (form) =>
-    readAnswer(request, requestBody(request, outputLimit, form), answer),
-  );
+/** The longest answers of models that refused the limit of a request, by address and model. */
+const longestAnswers = new Map<string, number>();
+
+async function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
+  const { model, outputLimit: wanted = ASSUMED_OUTPUT_LIMIT } = request;
+  const server = `${model.baseUrl} ${model.id}`;
+  const outputLimit = Math.min(wanted, longestAnswers.get(server) ?? wanted);
+  try {
+    return await askInForms(model, thinkingForms(request, outputLimit), (form) =>
+      readAnswer(request, requestBody(request, outputLimit, form), answer),
+    );
+  } catch (error) {
+    const told = error instanceof ModelFailure && error.refused === 'limit' ? error.message.match(/\d{4,}/g) : null;
+    const longest = Math.max(...(told ?? []).map(Number).filter((tokens) => tokens < outputLimit));
+    if (longest < 0) throw error;
+    longestAnswers.set(server, longest);
+    return ask(request, answer);
+  }
 }
 
 async function readAnswer(request: ModelRequest, body: JsonRecord, answer: AnswerSink): Promise<AnswerEnd> {

@@ -207,6 +207,15 @@ it('anthropic-messages: leaves out thinking on the last question when the model 
   expect(JSON.stringify(request?.messages).match(/"signature":"\w+"/g)).toEqual(['"signature":"old"']);
 });
 
+it('anthropic-messages: asks for an answer no longer than the server says that the model can give', async () => {
+  const answer = [{ type: 'message_delta', delta: { stop_reason: 'end_turn' } }, { type: 'message_stop' }];
+  const error = 'max_tokens: 16384 > 8192, which is the maximum allowed number of output tokens for m-20241022';
+  const { request } = await ask('anthropic-messages', [question], ({ max_tokens }) =>
+    Number(max_tokens) > 8_192 ? { status: 400, error } : { events: answer },
+  );
+  expect(request?.max_tokens).toBe(8_192);
+});
+
 it('google-generative-ai: a complete exchange', async () => {
   const { content, end, request } = await ask('google-generative-ai', conversation({}, { signature: 'sealed' }), [
     { candidates: [{ content: { parts: [{ text: 'Again.', thought: true }] } }] },
