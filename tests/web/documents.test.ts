@@ -193,13 +193,15 @@ test('an open report follows its file and its pictures, and its reader stays in 
   await expect.poll(place).toBe(left);
 
   // Nothing tells the page about this change.
-  write(600);
+  write(600, `https://example.com/${'a'.repeat(200)}Last`);
   const download = page.waitForEvent('download', { timeout: 60_000 });
   await reader.getByRole('button', { name: 'Generate and download PDF' }).click();
   const pdf = await (await download).path();
   const printed = execFileSync(programFile('pdftotext') ?? 'pdftotext', ['-layout', pdf, '-'], { encoding: 'utf8' });
   expect(printed).toContain('Flow: 600');
   expect(printed).toMatch(/Signal +420 +510 +90/);
+  // Nothing is cut off at the edge of the paper.
+  expect(printed).toContain('aLast');
 
   rmSync(file('flow map.svg'));
   await reader.getByRole('button', { name: 'Generate and download PDF' }).click();

@@ -25,6 +25,9 @@ export async function printStyles(): Promise<string> {
 
 const PRINT_RULES = `
 body, code { font-variant-ligatures: none; }
+body { overflow-wrap: break-word; }
+a { overflow-wrap: anywhere; }
+.table-wrapper { margin: .7em 0; }
 blockquote > :last-child > br { display: none; }
 .markdown-chunk > ol:has(+ ul) { margin-bottom: 0; }
 .markdown-chunk > ol + ul { margin: 0 0 0 1.6em; }
@@ -38,7 +41,8 @@ blockquote > :last-child > br { display: none; }
 .foreign-picture { padding: 0; border: 0; background: none; color: #6b7280; font: italic 8.5pt sans-serif; }
 .katex svg, .katex img { max-width: none; margin: 0; }
 li:has(li) { break-inside: auto; }
-.katex-display { break-inside: avoid; }
+.katex-display { overflow: visible; break-inside: avoid; }
+.katex-display > .katex { white-space: normal; }
 `;
 
 /** Whether the page brings this font along. All others are the system's, and the printer has them as well. */
