@@ -87,3 +87,10 @@ test('a chart with two axes names both, and its line stops where nothing was cou
   for (const title of ['Flow (veh/h)', 'Delay (s)']) expect(svg).toContain(`>${title}<`);
   expect(svg).toMatch(/ d="(?:M[\d. ]+L[\d. ]+){2}"/);
 });
+
+test('a chart of rings shows every series', () => {
+  const series = [10, 20].map((value) => ({ ...plain, values: [value, 30], labels: [`${value} cars`, ''] }));
+  const plot: Plot = { kind: 'pie', series, axis, isHorizontal: false, stacking: 'none', hole: 0.5 };
+  const svg = drawChart({ title: '', legend: undefined, plots: [plot], categoryTitle: '', scale: 1 }, 400, 300, []);
+  expect(svg.match(/\d+ cars/g)).toEqual(['10 cars', '20 cars']);
+});

@@ -101,35 +101,58 @@ function sliceColor(series: ChartSeries | undefined, index: number, accents: rea
   return series?.pointColors.get(index) ?? accentAt(accents, index);
 }
 
-function drawPie({ series: [series], hole }: Plot, box: Box, accents: readonly string[]): string {
-  const values = series?.values.map((value) => Math.abs(value ?? 0)) ?? [];
+/** Only charts with a hole have several series, each in a ring of its own, with the first one in the middle. */
+function drawPie({ series, hole }: Plot, box: Box, accents: readonly string[]): string {
+  const rings = hole > 0 ? series : series.slice(0, 1);
+  const labels = new Labels();
+  const outer =
+    (Math.min(box.width, box.height) / 2) * (rings.some(({ labels }) => labels.some(Boolean)) ? 0.82 : 0.96);
+  const radius = (ring: number) => outer * (hole + ((1 - hole) * ring) / rings.length);
+  const slices = rings.map((one, ring) =>
+    drawRing(one, [radius(ring), radius(ring + 1)], ring === rings.length - 1, box, accents, labels),
+  );
+  return slices.join('') + labels.drawn();
+}
+
+function drawRing(
+  series: ChartSeries,
+  [inner, outer]: readonly [inner: number, outer: number],
+  isLast: boolean,
+  box: Box,
+  accents: readonly string[],
+  labels: Labels,
+): string {
+  const values = series.values.map((value) => Math.abs(value ?? 0));
   const total = values.reduce((sum, value) => sum + value, 0);
-  if (!series || total === 0) return '';
+  if (total === 0) return '';
   const [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
-  const outer = (Math.min(box.width, box.height) / 2) * (series.labels.some(Boolean) ? 0.82 : 0.96);
   const point = (share: number, distance: number) => {
     const angle = share * 2 * Math.PI - Math.PI / 2;
     return [round(x + distance * Math.cos(angle)), round(y + distance * Math.sin(angle))] as const;
   };
-  const labels = new Labels();
   let done = 0;
-  const slices = values.map((value, index) => {
-    const share = value / total;
-    const [from, to] = [done, done + Math.min(share, 0.9999)];
-    const middle = done + share / 2;
-    done += share;
-    const long = share > 0.5 ? 1 : 0;
-    const inner =
-      hole > 0
-        ? `L${point(to, outer * hole)} A${outer * hole} ${outer * hole} 0 ${long} 0 ${point(from, outer * hole)}`
-        : `L${x} ${y}`;
-    const path = `M${point(from, outer)} A${outer} ${outer} 0 ${long} 1 ${point(to, outer)} ${inner} Z`;
-    const slice = `<path d="${path}" fill="${sliceColor(series, index, accents)}" stroke="#fff"/>`;
-    const [labelX, labelY] = point(middle, outer + 13);
-    const side = Math.sin(middle * 2 * Math.PI);
-    const anchor = side > 0.3 ? 'start' : side < -0.3 ? 'end' : 'middle';
-    labels.write(series.labels[index] ?? '', [labelX - side * 8, labelY + 4], anchor, [0, labelY > y ? 1 : -1]);
-    return slice;
-  });
-  return slices.join('') + labels.drawn();
+  return values
+    .map((value, index) => {
+      const share = value / total;
+      const [from, to] = [done, done + Math.min(share, 0.9999)];
+      const middle = done + share / 2;
+      done += share;
+      const long = share > 0.5 ? 1 : 0;
+      const edge =
+        inner > 0 ? `L${point(to, inner)} A${inner} ${inner} 0 ${long} 0 ${point(from, inner)}` : `L${x} ${y}`;
+      const path = `M${point(from, outer)} A${outer} ${outer} 0 ${long} 1 ${point(to, outer)} ${edge} Z`;
+      const slice = `<path d="${path}" fill="${sliceColor(series, index, accents)}" stroke="#fff"/>`;
+      const label = series.labels[index] ?? '';
+      if (isLast) {
+        const [labelX, labelY] = point(middle, outer + 13);
+        const side = Math.sin(middle * 2 * Math.PI);
+        const anchor = side > 0.3 ? 'start' : side < -0.3 ? 'end' : 'middle';
+        labels.write(label, [labelX - side * 8, labelY + 4], anchor, [0, labelY > y ? 1 : -1]);
+      } else {
+        const [labelX, labelY] = point(middle, (inner + outer) / 2);
+        labels.write(label, [labelX, labelY + 4], 'middle', [0, 0], 'fill="#fff"');
+      }
+      return slice;
+    })
+    .join('');
 }
