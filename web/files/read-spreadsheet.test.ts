@@ -15,8 +15,9 @@ test.each<BookType>(['xlsx', 'biff8', 'ods'])('the first sheet of a workbook (%s
   });
 });
 
-test('a last column that repeats the one before', async () => {
-  const cell = '<table:table-cell office:value-type="string" table:number-columns-repeated="2"><text:p>7</text:p>';
+test('a last column that repeats the one before, and a number without its text', async () => {
+  const number = '<table:table-cell office:value-type="float" office:value="1.5"/>';
+  const cell = `${number}<table:table-cell office:value-type="string" table:number-columns-repeated="2"><text:p>7</text:p>`;
   const content = `<?xml version="1.0"?><office:document xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0" office:mimetype="application/vnd.oasis.opendocument.spreadsheet"><office:body><office:spreadsheet><table:table table:name="a"><table:table-row>${cell}</table:table-cell></table:table-row></table:table></office:spreadsheet></office:body></office:document>`;
-  expect((await readFirstSheet({ content, encoding: 'utf8', size: 0 })).rows).toEqual([['7', '7']]);
+  expect((await readFirstSheet({ content, encoding: 'utf8', size: 0 })).rows).toEqual([['1.5', '7', '7']]);
 });

@@ -1,4 +1,5 @@
 import { type CellObject, read, SSF, type WorkSheet } from '@e965/xlsx';
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { cellFormat, KNOWN_FORMATS } from '../documents/office/number-formats.ts';
 import { type OfficeArchive, openArchive } from '../documents/office/office-archive.ts';
 import { unescapeXml } from '../documents/office/xml-text.ts';
@@ -27,7 +28,7 @@ interface FirstSheet {
 
 /** Returns the package of a newer workbook, or nothing if it is one of another kind. */
 async function archiveIn(content: string): Promise<OfficeArchive | undefined> {
-  const bytes = Uint8Array.from(atob(content), (sign) => sign.charCodeAt(0));
+  const bytes = bytesOf(content);
   try {
     const archive = await openArchive(bytes);
     return (await archive.bytes('xl/workbook.xml')) && archive;
@@ -36,6 +37,10 @@ async function archiveIn(content: string): Promise<OfficeArchive | undefined> {
     if (isOther) return undefined;
     throw cause;
   }
+}
+
+function bytesOf(content: string): Uint8Array<ArrayBuffer> {
+  return Uint8Array.from(atob(content), (sign) => sign.charCodeAt(0));
 }
 
 async function newerSheet(archive: OfficeArchive): Promise<FirstSheet> {
@@ -58,10 +63,11 @@ async function newerSheet(archive: OfficeArchive): Promise<FirstSheet> {
 }
 
 function olderSheet(content: string, encoding: FileContent['encoding']): FirstSheet {
-  const type = encoding === 'base64' ? 'base64' : 'string';
+  const source = encoding === 'base64' ? withOpenValues(bytesOf(content)) : openValues(content);
+  const type = encoding === 'base64' ? 'array' : 'string';
   for (const [id, code] of Object.entries(KNOWN_FORMATS)) SSF.load(code, Number(id));
   // Without the last option, texts that look like numbers or dates would be changed.
-  const { SheetNames, Sheets, Workbook, bookType } = read(content, { type, dense: true, cellNF: true, raw: true });
+  const { SheetNames, Sheets, Workbook, bookType } = read(source, { type, dense: true, cellNF: true, raw: true });
   const name = SheetNames[0] ?? '';
   const rows = (Sheets[name] as WorkSheet | undefined)?.['!data'] ?? [];
   const isOpenFormat = bookType === 'ods' || bookType === 'fods';
@@ -84,6 +90,22 @@ function olderSheet(content: string, encoding: FileContent['encoding']): FirstSh
     rowCount: rows.length,
     rowAt: (row) => Array.from(rows[row] ?? [], (cell) => cell && textOf(cell)),
   };
+}
+
+/** The library skips cells that have a number but no text. Scripts write such cells into files of the open format. */
+function openValues(xml: string): string {
+  return xml.replace(
+    /(<table:table-cell\s[^>]*\soffice:(?:date-|time-|boolean-)?value=[^>]*)\/>/g,
+    '$1></table:table-cell>',
+  );
+}
+
+function withOpenValues(bytes: Uint8Array<ArrayBuffer>): Uint8Array {
+  if (strFromU8(bytes.subarray(0, 2), true) !== 'PK') return bytes;
+  const parts = unzipSync(bytes);
+  const cells = parts['content.xml'];
+  if (!cells) return bytes;
+  return zipSync({ ...parts, 'content.xml': strToU8(openValues(strFromU8(cells))) }, { level: 0 });
 }
 
 /** Returns the part of a sheet with content, from its first row and column on, and one row more than is shown. */

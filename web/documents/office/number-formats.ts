@@ -31,6 +31,7 @@ export const KNOWN_FORMATS: Readonly<Record<string, string>> = {
   34: '上午/下午h"时"mm"分"',
   35: '上午/下午h"时"mm"分"ss"秒"',
   36: 'yyyy"年"m"月"',
+  47: 'mm:ss.0',
   50: 'yyyy"年"m"月"',
   51: 'm"月"d"日"',
   52: 'yyyy"年"m"月"',
