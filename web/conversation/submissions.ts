@@ -5,6 +5,7 @@ import type { Prompt } from '../runtime/agent-commands.ts';
 import { UNCERTAIN_DELIVERY } from '../runtime/agent-commands.ts';
 import { composerDraftStore, type PendingAttachment, SENDING_PREFIX } from '../runtime/composer-drafts.ts';
 import { createStore, watchChanges } from '../runtime/create-store.ts';
+import { isAppError } from '../runtime/host-request.ts';
 import { canvasContextStore, mapContextStore } from '../runtime/message-contexts.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { useStoreSelector } from '../runtime/use-store.ts';
@@ -66,7 +67,9 @@ export async function submitMessage(
     clear(message);
     storeOwnList(SENDING_PREFIX + conversationId, []);
   } catch (cause) {
-    const error = (await missingFile(message, cause)) ?? failureText(cause, i18n.t('conversation.sendFailed'));
+    const error = isTooLong(cause)
+      ? i18n.t('conversation.tooLong')
+      : ((await missingFile(message, cause)) ?? failureText(cause, i18n.t('conversation.sendFailed')));
     change(conversationId, { error });
     if (UNCERTAIN_DELIVERY.includes(String(failureCode(cause)))) clearOnArrival(message);
     else storeOwnList(SENDING_PREFIX + conversationId, []);
@@ -148,6 +151,10 @@ function clearOnArrival(message: PreparedMessage): void {
 /** Takes back that the host can't be reached. The messages only have to be sent again. */
 export function hostAnswered(): void {
   for (const conversationId of waits.keys()) change(conversationId, { error: '' });
+}
+
+function isTooLong(cause: unknown): boolean {
+  return isAppError(cause) && cause.diagnostics?.status === 413;
 }
 
 /** The host only says that one of the files isn't there. */

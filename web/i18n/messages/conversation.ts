@@ -258,6 +258,10 @@ export const conversationMessages = {
   'conversation.canvasContextOnly': ['（见 Canvas 上下文）', '(See Canvas context)'],
   'conversation.canvasContexts': ['已附加 Canvas 上下文', 'Attached Canvas contexts'],
   'conversation.removeCanvasContext': ['移除 Canvas 上下文', 'Remove Canvas context'],
+  'conversation.tooLong': [
+    '消息过长，无法发送。请把内容保存为文件后添加为附件。',
+    'This message is too long to send. Save its text as a file and attach that instead.',
+  ],
   'conversation.attachmentGone': [
     '“{{name}}”已被删除。请将其从消息中移除，然后重新发送。',
     '“{{name}}” has been deleted. Remove it from the message and send again.',
