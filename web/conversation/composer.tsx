@@ -160,6 +160,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
         <SelectedContent sessionId={sessionId} upload={upload} maps={maps} canvases={canvases} />
         <textarea
           ref={field}
+          dir="auto"
           rows={1}
           aria-label={t('conversation.messageInput')}
           placeholder={t(streaming ? 'conversation.steerPlaceholder' : 'conversation.promptPlaceholder')}

@@ -62,7 +62,7 @@ export function LiveTaskTabs({
                   >
                     <AgentBeacon isAsking={askingSessions.has(id)} isWorking={streamingBySession[id] === true} />
                   </span>
-                  <b>{title}</b>
+                  <b dir="auto">{title}</b>
                 </span>
                 <small>{shortModelLabel(session)}</small>
               </button>

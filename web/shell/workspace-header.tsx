@@ -152,7 +152,7 @@ function TaskButton({
   const state = streaming ? 'header.status.streaming' : 'header.status.ready';
   return (
     <button type="button" className="header-centre" title={title} onClick={onClick}>
-      <b>{title}</b>
+      <b dir="auto">{title}</b>
       <small data-streaming={streaming}>{t(session.liveSessionId ? state : 'workspace.conversationSaved')}</small>
       <span className="visually-hidden">{t('header.goHome')}</span>
     </button>

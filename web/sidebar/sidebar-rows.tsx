@@ -120,7 +120,7 @@ export function ConversationRow({
         onClick={() => onOpen(conversation)}
         onContextMenu={(event) => onMenu(event, conversation)}
       >
-        <b>{name}</b>
+        <b dir="auto">{name}</b>
         <AgentBeacon isAsking={isAsking} isWorking={isStreaming} />
         <LastActivity conversation={conversation} />
       </button>
