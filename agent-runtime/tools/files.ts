@@ -5,7 +5,9 @@ import {
   chownSync,
   constants,
   existsSync,
+  lstatSync,
   mkdirSync,
+  readlinkSync,
   realpathSync,
   rmSync,
   statSync,
@@ -61,6 +63,11 @@ export async function startOf(path: string): Promise<Buffer> {
 export function saveFile(path: string, content: string): void {
   mkdirSync(dirname(path), { recursive: true });
   const before = statSync(path, { throwIfNoEntry: false });
+  if (!before && lstatSync(path, { throwIfNoEntry: false })) {
+    throw new Error(
+      `${path} is a link to ${readlinkSync(path)}, which is missing. It may lie on a drive that is away.`,
+    );
+  }
   if (before && !before.isFile()) throw new Error(`Not a file: ${path}`);
   const target = before ? realpathSync(path) : path;
   // Replacing the file would bypass its write protection, so check that first.

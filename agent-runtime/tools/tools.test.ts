@@ -1,4 +1,13 @@
-import { chmodSync, existsSync, readFileSync, renameSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, it } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
@@ -118,6 +127,9 @@ it('write keeps links and permissions, and creates folders', async () => {
   expect(await call('write', { path: 'link', content: 'new' })).toMatchObject({ isError: false });
   expect(readFileSync(join(folder, 'script.sh'), 'utf8')).toBe('new');
   expect(statSync(join(folder, 'script.sh')).mode & 0o777).toBe(0o750);
+  symlinkSync('/media/absent/counts.csv', join(folder, 'away.csv'));
+  expect(await call('write', { path: 'away.csv', content: 'new' })).toMatchObject({ isError: true });
+  expect(lstatSync(join(folder, 'away.csv')).isSymbolicLink()).toBe(true);
   await call('write', { path: 'new/folder/file', content: 'x' });
   expect(readFileSync(join(folder, 'new/folder/file'), 'utf8')).toBe('x');
 });
