@@ -193,7 +193,8 @@ test('an open report follows its file and its pictures, and its reader stays in 
   await expect.poll(place).toBe(left);
 
   // Nothing tells the page about this change.
-  write(600, `https://example.com/${'a'.repeat(200)}Last`);
+  const table = `|${'00:00|'.repeat(24)}Total|\n${'|-'.repeat(25)}|\n${'|12,345'.repeat(25)}|`;
+  write(600, `https://example.com/${'a'.repeat(200)}Last\n\n${table}`);
   const download = page.waitForEvent('download', { timeout: 60_000 });
   await reader.getByRole('button', { name: 'Generate and download PDF' }).click();
   const pdf = await (await download).path();
@@ -201,7 +202,7 @@ test('an open report follows its file and its pictures, and its reader stays in 
   expect(printed).toContain('Flow: 600');
   expect(printed).toMatch(/Signal +420 +510 +90/);
   // Nothing is cut off at the edge of the paper.
-  expect(printed).toContain('aLast');
+  for (const end of ['aLast', 'Total']) expect(printed).toContain(end);
 
   rmSync(file('flow map.svg'));
   await reader.getByRole('button', { name: 'Generate and download PDF' }).click();

@@ -2,6 +2,7 @@ import { i18n } from '../../i18n/i18n.ts';
 import { browserKernel } from '../../runtime/page.ts';
 import { downloadFile } from '../../shared/download-file.ts';
 import { printStyles } from './print-styles.ts';
+import { fitTables } from './printed-tables.ts';
 
 /** Prints the report as it looks on the screen. The printer can't load anything, so everything is sent along. */
 export async function exportReportPdf(article: HTMLElement, title: string): Promise<void> {
@@ -9,6 +10,7 @@ export async function exportReportPdf(article: HTMLElement, title: string): Prom
   const copy = document.implementation.createHTMLDocument().importNode(article, true);
   // In print, this is an ordinary remark and not a warning.
   for (const mark of copy.querySelectorAll('.citation-unavailable')) mark.replaceWith(`[${mark.textContent}]`);
+  fitTables([...article.querySelectorAll('table')], copy.querySelectorAll('table'));
   const copies = copy.querySelectorAll('img');
   await Promise.all(
     [...article.querySelectorAll('img')].map(async (image, index) => {
