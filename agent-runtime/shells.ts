@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdtempSync, writeFileSync } from 'node:fs';
+import type { Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { basename, delimiter, join, sep } from 'node:path';
 import { shortened } from '../contracts/shortened.ts';
@@ -93,6 +94,9 @@ export function startShell(bash: string, command: string, { cwd, env }: { cwd: s
   });
   const { pid } = child;
   if (pid === undefined) return child;
+  // Without a terminal, some editors wait at their outputs for what their user types. Git opens one for many commands.
+  // On Windows this would also end what we read.
+  if (!isWindows) for (const output of [child.stdout, child.stderr]) (output as Socket).end();
   const shell = { child, pid, command, isSettled: false };
   shells.set(number, shell);
   child.once('exit', () => {

@@ -181,6 +181,7 @@ describe('bash', () => {
     ['a failure', { command: 'echo a; exit 3' }, true, 'a\n\n[Exit code 3]'],
     ['a mistake in the command', { command: 'echo (' }, true, /syntax error.*\[Exit code 2\]/s],
     ['silence', { command: 'true' }, false, '[No output]'],
+    ['what an editor without a terminal does', { command: 'cat <&2; echo over' }, false, 'over'],
     ['begin and end of much output', { command: 'seq 100000' }, false, /^1\n2\n.*characters omitted …\].*\n100000$/s],
     [
       'what a script printed before its time was up',
