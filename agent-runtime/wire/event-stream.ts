@@ -70,9 +70,12 @@ function readRest(response: IncomingMessage): void {
 
 function post(options: EventStreamRequest): Promise<IncomingMessage> {
   const { url, body, signal } = options;
-  // Cutting a long text can leave half a character. Many servers refuse that, and would do so with every later request.
+  // Cutting a long text can leave half a character, and the output of a tool can have zeros in it. Many servers refuse
+  // that, and would do so with every later request.
   const text = Buffer.from(
-    JSON.stringify(body, (_key, value) => (typeof value === 'string' ? value.toWellFormed() : value)),
+    JSON.stringify(body, (_key, value) =>
+      typeof value === 'string' ? value.toWellFormed().replaceAll('\0', '\ufffd') : value,
+    ),
   );
   const headers = {
     accept: 'text/event-stream',

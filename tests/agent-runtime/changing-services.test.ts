@@ -98,7 +98,7 @@ it.each(Array.from({ length: COUNT }, (_, index) => index + 1))(
         said.push(`${mark}-out`);
         const read = { name: 'read', arguments: { path: 'dot.png' } };
         script = [
-          { mark: `${mark}-out`, text: 'I look.', calls: [bash(`echo ${mark}-out`), read] },
+          { mark: `${mark}-out`, text: 'I look.', calls: [bash(`printf '${mark}-out\\0'`), read] },
           { mark: `true ${mark}`, calls: [bash(`true ${mark}`)] },
         ];
         await ask(name, `Look ${mark}`);

@@ -29,8 +29,9 @@ const refuse = (status: number, message: string, members: object = {}): Scripted
 
 let count = 0;
 
-/** A call must be followed by its result, and every result belongs to a call. */
+/** A call must be followed by its result, and every result belongs to a call. No text may contain a zero. */
 function chatFault({ messages }: ChatRequest): ScriptedAnswer | undefined {
+  if (JSON.stringify(messages).includes('\\u0000')) return refuse(400, 'Unsupported Unicode escape sequence');
   let open: unknown[] = [];
   for (const [index, message] of messages.entries()) {
     if (message.role === 'tool') {
