@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { type JsonRecord, parseJsonRecord } from '../contracts/common.ts';
 import { messageOf } from '../node/failure.ts';
 import { type AssistantMessage, TAGGED, type ToolCallPart } from './messages.ts';
-import { onlyObjectIn, parsePartialObject } from './partial-json.ts';
+import { isUnfinished, onlyObjectIn, parsePartialObject } from './partial-json.ts';
 import { TaggedThoughts, type TextPiece } from './tagged-thoughts.ts';
 import type { AnswerSink, ToolCallDelta } from './wire/protocol.ts';
 
@@ -73,6 +73,11 @@ export class AnswerBuilder implements AnswerSink {
   get isEmpty(): boolean {
     this.endText();
     return !this.message.content.some((part) => part.type === 'toolCall' || (part.type === 'text' && part.text.trim()));
+  }
+
+  /** Whether the answer ends in the middle of a tool call. Not every server says so. */
+  get isCut(): boolean {
+    return [...this.calls.values()].some(({ argumentText }) => isUnfinished(argumentText));
   }
 
   text(delta: string, { phase }: { phase?: string } = {}): void {

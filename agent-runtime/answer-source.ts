@@ -175,7 +175,7 @@ export class AnswerSource {
     builder.release();
     const faults = builder.finish();
     const { message } = builder;
-    message.stopReason = stopReason;
+    message.stopReason = stopReason === 'tool_use' && faults.size > 0 && builder.isCut ? 'length' : stopReason;
     if (errorMessage !== undefined) message.errorMessage = errorMessage;
     if (usage !== undefined) message.usage = usage;
     this.parts.log.addAnswer(message);

@@ -54,6 +54,14 @@ export function parsePartialObject(text: string): JsonRecord {
   return parseJsonRecord(text.slice(0, end) + closing) ?? {};
 }
 
+const WHOLE_STRING = /"[^"\\]*(?:\\.[^"\\]*)*"/gs;
+
+/** Whether a text ends before its JSON does. */
+export function isUnfinished(text: string): boolean {
+  const rest = text.replace(WHOLE_STRING, '');
+  return rest.includes('"') || rest.split(/[{[]/).length > rest.split(/[}\]]/).length;
+}
+
 /**
  * Returns the JSON object in a text if there is only one. Some servers repeat the arguments of a call, put an empty
  * object before them, or leave marks of their model's format behind them.

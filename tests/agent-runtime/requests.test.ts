@@ -192,6 +192,17 @@ it('asks again when the model says nothing, and then says so', async () => {
   expect(messagesOf(agent.history()).at(-1)).toMatchObject({ errorMessage: 'The model gave no answer' });
 });
 
+it('gives up when calls are cut again and again, though the server takes them for complete', async () => {
+  const agent = startAgent({ baseUrl: server.baseUrl });
+  server.play(() => ({ toolCalls: [{ name: 'write', arguments: '{"path": "a.md", "content": "It be' }] }));
+  await agent.run('Write a long report.');
+  expect(server.requests).toHaveLength(3);
+  expect(messagesOf(agent.history()).slice(-2)).toMatchObject([
+    { stopReason: 'length' },
+    { content: [{ text: expect.stringContaining('smaller pieces') }] },
+  ]);
+});
+
 it('says at once that a service answers no earlier than tomorrow', async () => {
   const agent = startAgent({ baseUrl: server.baseUrl });
   server.play([{ status: 429, error: 'Daily limit reached', retryAfter: 40_000 }, { text: 'Here.' }]);
