@@ -228,7 +228,7 @@ test('a message is sent once, even if the answer of the host is lost or its user
   await eventually('an empty field', async () => (await messageField(page).inputValue()) === '');
 });
 
-test('cells are pasted as text, files stay with their message, and a deleted one is named', async () => {
+test('cells and dragged words arrive as text, files stay with their message, and a deleted one is named', async () => {
   const { page, id, host } = await openQuiet();
   const paste = (data: Record<string, string>) =>
     messageField(page).evaluate((field, texts) => {
@@ -240,6 +240,12 @@ test('cells are pasted as text, files stay with their message, and a deleted one
   // The browser itself pastes what nobody else has taken.
   expect(await paste({ 'text/plain': '7\t310' })).toBe(true);
   expect(await paste({ 'text/html': '<img src="a.png">' })).toBe(false);
+  const isInserted = await messageField(page).evaluate((field) => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.setData('text/plain', 'dragged words');
+    return field.dispatchEvent(new DragEvent('dragover', { dataTransfer, bubbles: true, cancelable: true }));
+  });
+  expect(isInserted).toBe(true);
   const chip = page.locator('.content-chip', { hasText: 'Pending' });
   await chip.waitFor();
   const name = (await chip.locator('b').textContent()) ?? '';

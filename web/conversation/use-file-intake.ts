@@ -9,8 +9,10 @@ export function useFileIntake({ addAttachments }: Pick<AttachmentUpload, 'addAtt
     isDropTarget,
     dropHandlers: {
       onDragOver(event: DragEvent) {
+        // Texts and links are for the browser to insert.
+        if (!event.dataTransfer.types.includes('Files')) return;
         event.preventDefault();
-        setDropTarget(event.dataTransfer.types.includes('Files'));
+        setDropTarget(true);
       },
       onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
         if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setDropTarget(false);
