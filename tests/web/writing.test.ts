@@ -125,6 +125,11 @@ test('who answers in front of a form finishes there when somebody else was faste
   await page.locator('.new-conversation-advanced > summary').click();
   const name = page.getByRole('textbox', { name: 'Conversation name' });
   await name.fill('Park');
+  await page.keyboard.press('Control+k');
+  await write(page, 'set');
+  expect(await page.getByRole('textbox', { name: 'Search commands' }).inputValue()).toBe('set');
+  await page.keyboard.press('Escape');
+  await page.locator('.command-palette').waitFor({ state: 'detached' });
   server.hurry();
   await answerButton(page).click();
   await write(page, 'The one');

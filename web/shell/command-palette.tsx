@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useRef, useState } from 'react';
+import { type KeyboardEvent, type RefObject, useRef, useState } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { isInputMethodKey } from '../shared/key-guard.ts';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
@@ -24,15 +24,34 @@ export function CommandPalette({
   commands: readonly Command[];
 }) {
   const { t } = useTranslation();
+  const field = useRef<HTMLInputElement>(null);
   return (
-    <ModalDialog open={open} onOpenChange={onOpenChange} title={t('commands.title')} className="command-palette">
-      <CommandSearch commands={commands} onClose={() => onOpenChange(false)} />
+    <ModalDialog
+      open={open}
+      onOpenChange={onOpenChange}
+      title={t('commands.title')}
+      className="command-palette"
+      // With autofocus, a dialog beneath would take the focus back, and select the text that its user was writing.
+      onOpenAutoFocus={(event) => {
+        event.preventDefault();
+        field.current?.focus();
+      }}
+    >
+      <CommandSearch commands={commands} field={field} onClose={() => onOpenChange(false)} />
     </ModalDialog>
   );
 }
 
 /** Created again whenever the palette opens, so that the search starts empty. */
-function CommandSearch({ commands, onClose }: { commands: readonly Command[]; onClose: () => void }) {
+function CommandSearch({
+  commands,
+  field,
+  onClose,
+}: {
+  commands: readonly Command[];
+  field: RefObject<HTMLInputElement | null>;
+  onClose: () => void;
+}) {
   const { t, language } = useTranslation();
   const [query, setQuery] = useState('');
   const [wanted, setWanted] = useState(0);
@@ -72,9 +91,8 @@ function CommandSearch({ commands, onClose }: { commands: readonly Command[]; on
     // biome-ignore lint/a11y/noStaticElementInteractions: handles the keys of the field and the list inside it.
     <div className="command-search" onKeyDown={onKeyDown}>
       <input
+        ref={field}
         className="text-field"
-        // biome-ignore lint/a11y/noAutofocus: users open the palette to type into it.
-        autoFocus
         placeholder={t('commands.searchPlaceholder')}
         aria-label={t('commands.search')}
         value={query}
