@@ -4,11 +4,12 @@ import { build } from './build.mjs';
 import { ROOT, setup } from './setup.mjs';
 
 // When npm is told to end, it only ends the shell between itself and this process. The host would stay behind and keep
-// the data locked, so it watches npm's shell. That may be gone before the host starts, and would be another process then.
+// the data locked, so it watches npm's shell. If that is gone already, nobody waits for the workbench any more.
 const parent = process.env.npm_lifecycle_event ? process.ppid : process.pid;
 
 await setup(['python'], ['bash', 'browser', 'font']);
 await build();
+if (process.env.npm_lifecycle_event && process.ppid !== parent) process.exit(1);
 
 // This way the workbench, the command-line client and the desktop application all find the same models and
 // conversations.
