@@ -68,6 +68,11 @@ function sendJson(res: ServerResponse, status: number, body: unknown, headers: R
 /** Logs a failure and returns its message. */
 export function errorMessage(error: unknown): string {
   logHostError('operation_failed', error);
+  return explanation(error);
+}
+
+/** Returns the message of a failure, in words for people if the disk has refused something. */
+export function explanation(error: unknown): string {
   return diskRefusal(error) ?? messageOf(error);
 }
 

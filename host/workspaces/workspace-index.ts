@@ -9,7 +9,8 @@ import type {
   WorkspaceIndexEntry,
 } from '../../contracts/workspace-index.ts';
 import type { MigrationInventory, MigrationItem } from '../../contracts/workspace-migration.ts';
-import { conflict, type Failure, failureCode, messageOf } from '../../node/failure.ts';
+import { conflict, type Failure, failureCode } from '../../node/failure.ts';
+import { explanation } from '../http/answers.ts';
 import type { HistoryMatch } from '../sessions/history-search.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import type { SessionHistories } from '../sessions/session-histories.ts';
@@ -270,7 +271,7 @@ function unavailable(
     availability: item?.state === 'isolated' ? 'isolated' : entry?.state === 'deleting' ? 'deleting' : 'blocked',
     kind: entry?.kind ?? 'workspace',
     migrationItemId: typeof itemId === 'string' ? itemId : (item?.id ?? null),
-    error: { code: failureCode(reason) ?? 'workspace_migration_required', message: messageOf(reason) },
+    error: { code: failureCode(reason) ?? 'workspace_migration_required', message: explanation(reason) },
     ...(entry?.directoryOwnership && { directoryOwnership: entry.directoryOwnership }),
     deletion: entry?.deletion ?? null,
   };
