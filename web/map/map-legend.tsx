@@ -14,12 +14,12 @@ export function MapLegend({ sections }: { sections: readonly LegendSection[] }) 
           const { layerId, channel, title, mark, classes } = section;
           return (
             <section key={`${layerId} ${channel}`}>
-              {title && <strong title={title}>{title}</strong>}
+              {title && <strong>{title}</strong>}
               <ul>
                 {classes.map((entry) => (
                   <li key={entry.label}>
                     <LegendSample mark={mark} width={markWidth(section)} {...entry} />
-                    <span title={entry.label}>{entry.label}</span>
+                    <span>{entry.label}</span>
                   </li>
                 ))}
               </ul>

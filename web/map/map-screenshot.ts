@@ -17,6 +17,7 @@ const ROW_HEIGHT = 28;
 const LINE_HEIGHT = 18;
 
 const KEY_ROW = 17;
+const KEY_LINE = 14;
 const KEY_GAP = 8;
 
 /** Runs `capture` once the map has drawn all its data. */
@@ -207,16 +208,20 @@ function drawKey(
     if (title) {
       context.font = `600 11px ${colors.font}`;
       context.fillStyle = colors.primary;
-      context.fillText(shortened(context, title, columnWidth), x, y + 12);
-      y += KEY_ROW;
+      const lines = wrapped(context, title, columnWidth);
+      for (const [index, line] of lines.entries()) context.fillText(line, x, y + 12 + KEY_LINE * index);
+      y += KEY_ROW + KEY_LINE * (lines.length - 1);
     }
     context.font = `11px ${colors.font}`;
     for (const entry of classes) {
-      const rowHeight = mark === 'fill' ? KEY_ROW : Math.max(KEY_ROW, entry.size + 3);
+      const lines = wrapped(context, entry.label, columnWidth - indent);
+      const below = KEY_LINE * (lines.length - 1);
+      const rowHeight = Math.max(KEY_ROW + below, mark === 'fill' ? 0 : entry.size + 3);
       const middle = y + rowHeight / 2;
       drawMark(context, mark, entry, { x, middle, width: markWidth(section) }, colors);
       context.fillStyle = colors.secondary;
-      context.fillText(shortened(context, entry.label, columnWidth - indent), x + indent, middle + 3.5);
+      const first = middle + 3.5 - below / 2;
+      for (const [index, line] of lines.entries()) context.fillText(line, x + indent, first + KEY_LINE * index);
       y += rowHeight;
     }
     heights[column] = y + 6 - top - 8;
@@ -290,6 +295,9 @@ function shortened(context: CanvasRenderingContext2D, text: string, width: numbe
   return `${kept}…`;
 }
 
+/** What stays on one line if it fits: Latin words with what follows them, or single Chinese signs. */
+const WORD_OR_SIGN = /[^\s\p{Script=Han}]+\s?|./gu;
+
 function wrapped(context: CanvasRenderingContext2D, text: string, width: number): string[] {
   if (text === '') return [];
   return text
@@ -298,14 +306,15 @@ function wrapped(context: CanvasRenderingContext2D, text: string, width: number)
     .flatMap((paragraph) => {
       const lines = [''];
       let used = 0;
-      for (const character of paragraph) {
-        const { width: advance } = context.measureText(character);
-        if (used > 0 && used + advance > width) {
+      const widthOf = (part: string) => context.measureText(part).width;
+      const words = paragraph.match(WORD_OR_SIGN) ?? [];
+      for (const part of words.flatMap((word) => (widthOf(word) > width ? [...word] : word))) {
+        if (used > 0 && used + widthOf(part.trimEnd()) > width) {
           lines.push('');
           used = 0;
         }
-        lines.push(lines.pop() + character);
-        used += advance;
+        lines.push(lines.pop() + part);
+        used += widthOf(part);
       }
       return lines;
     });
