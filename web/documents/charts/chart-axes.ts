@@ -251,7 +251,9 @@ function drawLines(
         ? `<path d="${path.join('')}" fill="none" stroke="${color}" stroke-width="2" stroke-linejoin="round"/>`
         : '';
       const marks = hasMarks
-        ? points.map((point) => `<circle cx="${point.x}" cy="${point.y}" r="3" fill="${color}"/>`)
+        ? points.map(
+            ({ x, y, index }) => `<circle cx="${x}" cy="${y}" r="3" fill="${series.pointColors.get(index) ?? color}"/>`,
+          )
         : [];
       for (const { x, y, index } of points) {
         labels.write(series.labels[index] ?? '', [x, y - 7], 'middle', [0, -1]);

@@ -60,7 +60,7 @@ export function readLabels(
       showPercent: 'PERCENTAGE',
     };
     return Object.entries(shown)
-      .flatMap(([flag, text]) => (isShown(flag) ? (texts[text] ?? []) : []))
+      .flatMap(([flag, text]) => (isShown(flag) ? texts[text] || [] : []))
       .join(setting('separator')?.textContent?.replace('\n', ' ') ?? ', ');
   });
 }

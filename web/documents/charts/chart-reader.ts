@@ -178,6 +178,7 @@ function readSeries(
   const isDrawnAsLine = kind === 'line' || isScatter;
   const labels = childOf(element, 'dLbls') ?? childOf(group, 'dLbls');
   const marker = settingOf(childOf(element, 'marker'), 'symbol');
+  const markColor = (parent: Element) => colorIn(childOf(childOf(parent, 'marker'), 'spPr'), accents);
   const format = formatter(formatCodeIn(values));
   const unit = unitOf(axesOf(group, /^valAx$/).at(-1));
   const numbers = numbersIn(values);
@@ -197,10 +198,10 @@ function readSeries(
     ...series,
     values: hasZeros ? series.values.map((value, index) => (blanks.has(index) ? 0 : value)) : series.values,
     gaps: shownBlanks === 'gap' ? blanks : new Set(),
-    color: colorIn(isDrawnAsLine ? line : look, accents) ?? colorIn(look, accents) ?? usual,
+    color: (isDrawnAsLine ? (colorIn(line, accents) ?? markColor(element)) : colorIn(look, accents)) ?? usual,
     pointColors: new Map(
       childrenOf(element, 'dPt').flatMap((point) => {
-        const color = colorIn(childOf(point, 'spPr'), accents);
+        const color = isDrawnAsLine ? markColor(point) : colorIn(childOf(point, 'spPr'), accents);
         return color ? [[Number(settingOf(point, 'idx')), color] as const] : [];
       }),
     ),
@@ -318,7 +319,8 @@ function textsIn(element: Element | undefined, formatter: Formatters, written: s
   const isNumber = element?.getElementsByTagNameNS('*', 'numCache')[0] !== undefined;
   return Array.from({ length: count }, (_, index) => {
     const value = values[index] ?? '';
-    return isNumber && value !== '' ? format(Number(value)) : value;
+    // Some programs write dates as they show them.
+    return isNumber && value !== '' && Number.isFinite(Number(value)) ? format(Number(value)) : value;
   });
 }
 
