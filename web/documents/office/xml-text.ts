@@ -31,13 +31,27 @@ export function isOn(tag: string, name: string, otherwise = false): boolean {
   return value === undefined ? otherwise : value !== '0' && value !== 'false';
 }
 
-/** Returns the text of all `t` elements, without the phonetic hints for Chinese characters. */
+/**
+ * Returns the text of all `t` elements, without the phonetic hints for Chinese characters. Raised and lowered digits stay
+ * so, because "10³" would otherwise read as 103.
+ */
 export function richTextOf(xml: string): string {
   let text = '';
   const spoken = xml.replace(/<(?:\w+:)?rPh[\s>][\s\S]*?<\/(?:\w+:)?rPh>/g, '');
-  for (const [, piece = ''] of spoken.matchAll(/<(?:\w+:)?t(?:\s[^>]*)?>([^<]*)</g)) text += unescapeXml(piece);
+  for (const run of spoken.split(/<\/(?:\w+:)?r>/)) {
+    const digits = SHIFTED_DIGITS[attributeOf(tagsOf(run, 'vertAlign')[0] ?? '', 'val') ?? ''];
+    for (const [, piece = ''] of run.matchAll(/<(?:\w+:)?t(?:\s[^>]*)?>([^<]*)</g)) {
+      const letters = unescapeXml(piece);
+      text += digits ? letters.replace(/[-+\d]/g, (sign) => digits['0123456789+-'.indexOf(sign)] ?? sign) : letters;
+    }
+  }
   return text;
 }
+
+const SHIFTED_DIGITS: Readonly<Record<string, string>> = {
+  superscript: '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻',
+  subscript: '₀₁₂₃₄₅₆₇₈₉₊₋',
+};
 
 export function unescapeXml(text: string): string {
   if (!text.includes('&') && !text.includes('_x')) return text;

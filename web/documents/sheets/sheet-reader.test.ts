@@ -19,6 +19,11 @@ test.each([
   ['a shared text', '<c r="A1" t="s"><v>0</v></c>', ' 路口 & '],
   ['a text in pieces, without its phonetic hint', '<c r="A1" t="s"><v>1</v></c>', '延误'],
   ['an inline text', '<c r="A1" t="inlineStr"><is><t>a &lt; b_x000D_c_x000D_\nd</t></is></c>', 'a < b\nc\nd'],
+  [
+    'a raised number',
+    '<c r="A1" t="inlineStr"><is><r><t>10</t></r><r><rPr><vertAlign val="superscript"/></rPr><t>-3</t></r></is></c>',
+    '10⁻³',
+  ],
   ['the result of a formula', '<c r="A1" t="str"><f>A2&amp;"&gt;"</f><v>x</v></c>', 'x'],
   ['a date', '<c r="A1" s="1"><v>46235</v></c>', '2026年8月1日'],
   ['a date in words', '<c r="A1" s="1" t="d"><v>2026-08-01T00:00:00</v></c>', '2026年8月1日'],
