@@ -465,18 +465,23 @@ test('the pages of Word files match those of an office program, whoever wrote th
   expect(shades?.map((shade) => shade === 'rgb(17, 34, 51)')).toEqual([true, true, false, false, false, false]);
 });
 
-test('Word files keep texts that are embedded, in commands or beside broken pictures, and say what is missing', async () => {
-  const names = `xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="${RELATIONSHIPS}" xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:wp="wp" xmlns:pic="pic"`;
+test('Word files keep texts that are embedded, in commands, formulas or beside broken pictures, and say what is missing', async () => {
+  const names = `xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="${RELATIONSHIPS}" xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:wp="wp" xmlns:pic="pic" xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"`;
   const run = (content: string) => `<w:r>${content}</w:r>`;
   const paragraph = (text: string, properties = '') =>
     `<w:p><w:pPr>${properties}</w:pPr>${run(`<w:t>${text}</w:t>`)}</w:p>`;
   const mark = (type: string) => run(`<w:fldChar w:fldCharType="${type}"/>`);
   const commands = [' MACRO', 'BUTTON None [Write ', 'here]'].map((text) => run(`<w:instrText>${text}</w:instrText>`));
   const picture = `<w:drawing><wp:inline><wp:extent cx="3000000" cy="900000"/><a:graphic><a:graphicData><pic:pic/></a:graphicData></a:graphic></wp:inline></w:drawing>`;
+  // A letter with an index and an exponent, brackets without settings, and a letter with a line above it.
+  const term = (name: string, text: string) => `<m:${name}><m:r><m:t>${text}</m:t></m:r></m:${name}>`;
+  const squared = `<m:sSubSup>${term('e', 'x')}${term('sub', 'i')}${term('sup', '2')}</m:sSubSup>`;
+  const average = `<m:acc><m:accPr><m:chr m:val="\u0305"/></m:accPr>${term('e', 'q')}</m:acc>`;
   const long = (name: string, words = 500) => `${name}0 ${'word '.repeat(words)}${name}1`;
   const body = [
     '<w:altChunk r:id="rId1"/><w:altChunk r:id="rId2"/>',
     `<w:p>${mark('begin')}${commands.join('')}${mark('end')}${run(picture)}</w:p>`,
+    `<w:p><m:oMath>${squared}<m:d>${term('e', 'a')}</m:d>${average}</m:oMath></w:p>`,
     paragraph(long('first', 300)),
     paragraph(long('lines'), '<w:keepLines/>'),
     `<w:tbl><w:tr><w:trPr><w:cantSplit/></w:trPr><w:tc>${paragraph(long('row'))}</w:tc></w:tr></w:tbl>`,
@@ -500,7 +505,8 @@ test('Word files keep texts that are embedded, in commands or beside broken pict
   await paper.getByText('Embedded').waitFor();
   const texts = (await paper.locator('section').allInnerTexts()).map((text) => text.replace(/\s+/g, ' '));
   const missing = 'This can’t be shown in the preview. Open the file in a system app to see it.';
-  expect(texts[0]).toContain(`Embedded with bold text • Item A B C ${missing} [Write here] ${missing} first0`);
+  expect(texts[0]).toContain(`Embedded with bold text • Item A B C ${missing} [Write here] ${missing}`);
+  expect(await paper.locator('math').textContent()).toBe('xi2(a)q¯');
   const [right, below] = await Promise.all(
     ['B', 'C'].map((text) => paper.getByText(text, { exact: true }).boundingBox()),
   );

@@ -8,6 +8,7 @@ import { readPageBorders } from './word-borders.ts';
 import { emptyBrokenPictures } from './word-damage.ts';
 import { WordDrawings } from './word-drawings.ts';
 import { insertEmbedded } from './word-embedded.ts';
+import { repairFormulas } from './word-formulas.ts';
 import type { Piece } from './word-model.ts';
 import { WordNumbers } from './word-numbers.ts';
 import { assemblePages, growColumns } from './word-pages.ts';
@@ -90,6 +91,7 @@ export async function openDocx(
       return bytes ? { type: typeOf(path, parsed.contentTypes), bytes } : undefined;
     });
     repairWordXml(documentElement);
+    repairFormulas(documentElement);
     await drawings.read(part, documentElement);
   }
   const styles = parsed.stylesPart?.styles ?? [];

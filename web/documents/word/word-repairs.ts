@@ -1,6 +1,7 @@
 import { i18n } from '../../i18n/i18n.ts';
 import { metafileToSvg } from '../office/metafile.ts';
 import { PRIVATE_SIGN, readable } from '../office/office-fonts.ts';
+import { joinMarks } from './word-formulas.ts';
 
 /** Corrects the lines, fonts and symbols of what the Word library has drawn. */
 
@@ -36,6 +37,7 @@ export function repairWordPages(main: HTMLElement): void {
     row.append(...sign.childNodes);
     sign.replaceWith(row);
   }
+  joinMarks(main);
   nameUnreadablePictures(main);
   giveLettersToParagraphs(main);
   const walker = main.ownerDocument.createTreeWalker(main, NodeFilter.SHOW_TEXT);
