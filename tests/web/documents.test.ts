@@ -729,7 +729,12 @@ test('texts and shapes of slides have the place, size and number that their file
   const level = `<p:cxnSp><p:nvCxnSpPr><p:cNvPr id="4" name="Level"/><p:cNvCxnSpPr/><p:nvPr/></p:nvCxnSpPr><p:spPr><a:xfrm>${place(0, 0, 900_000, 0)}</a:xfrm><a:prstGeom prst="line"/><a:ln><a:solidFill><a:srgbClr val="0000FF"/></a:solidFill></a:ln>${shadow}</p:spPr></p:cxnSp>`;
   const diamond = `<a:xfrm>${place(4_000_000, 4_500_000, 4_000_000, 2_000_000)}</a:xfrm><a:prstGeom prst="diamond"/>`;
   const question = shape('', diamond, paragraph('Is the delay above a minute?'));
-  add('ppt/slides/slide1.xml', title(7, '', 'Placed') + group + shape('', box, list) + level + question);
+  const term = (name: string, text: string) => `<m:${name}><m:r><m:t>${text}</m:t></m:r></m:${name}>`;
+  const load = `<m:f>${term('num', 'V+1')}<m:den><m:sSup>${term('e', 'C')}${term('sup', '2')}</m:sSup></m:den></m:f>`;
+  const math = 'xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"';
+  const formula = `<a:p><a14:m xmlns:a14="a14"><m:oMath ${math}>${load}</m:oMath></a14:m></a:p>`;
+  const choice = `<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"><mc:Choice>${shape('', box, formula)}</mc:Choice><mc:Fallback/></mc:AlternateContent>`;
+  add('ppt/slides/slide1.xml', title(7, '', 'Placed') + group + shape('', box, list) + level + question + choice);
   writeFileSync(join(talk.directory, 'places.pptx'), zipSync(parts));
 
   const { page } = await openPage();
@@ -755,6 +760,7 @@ test('texts and shapes of slides have the place, size and number that their file
   const flipped = slide.getByText('Flipped');
   expect(await flipped.evaluate((text) => (text as SVGGraphicsElement).getScreenCTM()?.a)).toBeGreaterThan(0);
   expect(await slide.getByText(/^[一二三四]/).allTextContents()).toEqual(['一.', '二.']);
+  await slide.getByText('(V+1)/C²').waitFor();
   // A browser would leave out a line without a height that has a shadow.
   expect(await slide.getByLabel('Level').getAttribute('filter')).toBeNull();
 });

@@ -39,10 +39,9 @@ export function richTextOf(xml: string): string {
   let text = '';
   const spoken = xml.replace(/<(?:\w+:)?rPh[\s>][\s\S]*?<\/(?:\w+:)?rPh>/g, '');
   for (const run of spoken.split(/<\/(?:\w+:)?r>/)) {
-    const digits = SHIFTED_DIGITS[attributeOf(tagsOf(run, 'vertAlign')[0] ?? '', 'val') ?? ''];
+    const place = attributeOf(tagsOf(run, 'vertAlign')[0] ?? '', 'val') ?? '';
     for (const [, piece = ''] of run.matchAll(/<(?:\w+:)?t(?:\s[^>]*)?>([^<]*)</g)) {
-      const letters = unescapeXml(piece);
-      text += digits ? letters.replace(/[-+\d]/g, (sign) => digits['0123456789+-'.indexOf(sign)] ?? sign) : letters;
+      text += shiftedDigits(unescapeXml(piece), place);
     }
   }
   return text;
@@ -52,6 +51,12 @@ const SHIFTED_DIGITS: Readonly<Record<string, string>> = {
   superscript: '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻',
   subscript: '₀₁₂₃₄₅₆₇₈₉₊₋',
 };
+
+/** Writes digits as raised or lowered ones, if the place is one of these. */
+export function shiftedDigits(text: string, place: string): string {
+  const digits = SHIFTED_DIGITS[place];
+  return digits ? text.replace(/[-+\d]/g, (sign) => digits['0123456789+-'.indexOf(sign)] ?? sign) : text;
+}
 
 export function unescapeXml(text: string): string {
   if (!text.includes('&') && !text.includes('_x')) return text;

@@ -4,6 +4,7 @@ import { metafileToSvg } from '../office/metafile.ts';
 import { damaged, type OfficeArchive } from '../office/office-archive.ts';
 import { readXml, relationsOf } from '../office/office-xml.ts';
 import { mendColors } from './slide-colors.ts';
+import { writeFormulas } from './slide-formulas.ts';
 import { replaceFrames } from './slide-frames.ts';
 import { withoutGroups } from './slide-groups.ts';
 import { markNumbers } from './slide-numbers.ts';
@@ -38,6 +39,7 @@ export async function readSlides(written: Readonly<Record<string, Uint8Array>>):
     }
     const slide = await SlidePart.open(archive, path);
     if (slide.document.getElementsByTagName('parsererror').length > 0) throw damaged();
+    writeFormulas(slide);
     await replaceFrames(slide);
     mendShapes(slide);
     markNumbers(slide);
