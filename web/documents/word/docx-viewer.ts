@@ -3,7 +3,7 @@ import type { OfficeArchive } from '../office/office-archive.ts';
 import { WORD_FONTS } from '../office/office-fonts.ts';
 import type { OfficeCallbacks, OfficeViewerHandle } from '../office/office-viewer.ts';
 import { createPaperFrame, PaperView } from '../office/paper-view.ts';
-import { markPageNumbers, writePageNumbers } from './page-numbers.ts';
+import { markPageNumbers } from './page-numbers.ts';
 import { readPageBorders } from './word-borders.ts';
 import { emptyBrokenPictures } from './word-damage.ts';
 import { WordDrawings } from './word-drawings.ts';
@@ -136,7 +136,6 @@ export async function openDocx(
   const sections = [...main.querySelectorAll<HTMLElement>(':scope > section')];
   drawings.placeBesideText(sections);
   const pages = assemblePages(sections, layout);
-  writePageNumbers(pages);
   drawings.place(pages);
   for (const page of pages) page.classList.add('sheet');
   const view = new PaperView(main, pages, {

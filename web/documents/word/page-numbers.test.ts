@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { markPageNumbers } from './page-numbers.ts';
+import { markPageNumbers, numberPages } from './page-numbers.ts';
 
 test('a page number has the look of the stored one', () => {
   const run = (...children: object[]) => ({ type: 'run', children, fieldRun: true });
@@ -16,4 +16,10 @@ test('a page number has the look of the stored one', () => {
     words('\uf8f1'),
     false,
   ]);
+});
+
+test('sections may number their pages anew, in a form of their own', () => {
+  const [cover, contents, report, annex] = [{}, { start: 1, format: 'lowerRoman' }, { start: 1 }, { start: null }];
+  // The report begins below the contents, whose last page it counts as its first.
+  expect(numberPages([[cover], [contents], [contents, report], [report], [annex]])).toEqual(['1', 'i', 'ii', '2', '3']);
 });

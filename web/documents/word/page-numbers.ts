@@ -1,3 +1,5 @@
+import { listNumber } from '../office/list-numbers.ts';
+
 /**
  * Page numbers in headers and footers. A document only marks where they belong, and contains the same stored number for
  * all pages. The places are marked before the pages are known, and filled in afterwards.
@@ -12,7 +14,13 @@ interface Piece {
   fieldRun?: boolean;
 }
 
-const MARKS: Readonly<Record<string, string>> = { PAGE: '\uf8f0', NUMPAGES: '\uf8f1', SECTIONPAGES: '\uf8f1' };
+/** How the pages of a section are numbered. Each section has an object of its own. */
+export interface PageNumbering {
+  readonly start?: number | null;
+  readonly format?: string | null;
+}
+
+const MARKS: Readonly<Record<string, string>> = { PAGE: '\uf8f0', NUMPAGES: '\uf8f1', SECTIONPAGES: '\uf8f2' };
 
 export function markPageNumbers(root: Piece): void {
   let instruction = '';
@@ -49,15 +57,34 @@ export function markPageNumbers(root: Piece): void {
   visit(root);
 }
 
-export function writePageNumbers(pages: readonly HTMLElement[]): void {
+/** Returns the number of each page, given the sections that it shows. The first of them says how the number looks. */
+export function numberPages(pages: readonly (readonly PageNumbering[])[]): string[] {
+  let number = 0;
+  let former: PageNumbering | undefined;
+  return pages.map((sections) => {
+    number += 1;
+    const numbers = sections.map((section) => {
+      // A section that begins further down counts this page as its first one.
+      if (section !== former) number = section.start ?? number;
+      former = section;
+      return listNumber(number, section.format ?? 'decimal');
+    });
+    return numbers[0] ?? String(number);
+  });
+}
+
+export function writePageNumbers(pages: readonly HTMLElement[], sections: readonly (readonly PageNumbering[])[]): void {
+  const numbers = numberPages(sections);
   for (const [index, page] of pages.entries()) {
+    const inSection = sections.filter(([section]) => section === sections[index]?.[0]).length;
     for (const surrounding of page.querySelectorAll(':scope > :is(header, footer)')) {
       const walker = page.ownerDocument.createTreeWalker(surrounding, NodeFilter.SHOW_TEXT);
       while (walker.nextNode()) {
         const text = walker.currentNode as Text;
         text.data = text.data
-          .replaceAll(MARKS.PAGE ?? '', `${index + 1}`)
-          .replaceAll(MARKS.NUMPAGES ?? '', `${pages.length}`);
+          .replaceAll(MARKS.PAGE ?? '', numbers[index] ?? '')
+          .replaceAll(MARKS.NUMPAGES ?? '', `${pages.length}`)
+          .replaceAll(MARKS.SECTIONPAGES ?? '', `${inSection}`);
       }
     }
   }

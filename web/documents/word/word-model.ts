@@ -1,3 +1,5 @@
+import type { PageNumbering } from './page-numbers.ts';
+
 /** The Word library's model of a document, as far as it is changed here before the library draws it. */
 
 export interface Piece {
@@ -61,6 +63,7 @@ export interface Section {
   readonly titlePage?: boolean;
   pageBorders?: PageBorders | undefined;
   readonly columns?: { readonly numberOfColumns: number | null };
+  readonly pageNumber?: PageNumbering;
 }
 
 /** The lines around the pages of a section, which the Word library ignores. */

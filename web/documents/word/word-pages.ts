@@ -1,5 +1,6 @@
 import { listNumber } from '../office/list-numbers.ts';
 import { type BlockPart, partBlock, partsOf, startOf } from './block-parts.ts';
+import { writePageNumbers } from './page-numbers.ts';
 import { type Flow, type Line, type Page, paginate } from './paginate.ts';
 import { continueMergedCells, keepColumns } from './parted-tables.ts';
 import { drawPageBorders } from './word-borders.ts';
@@ -65,6 +66,10 @@ export function assemblePages(
   sections[0]?.before(...pages.toReversed());
   for (const section of sections) section.remove();
   growColumns(pages);
+  const shown = plan.map(({ parts }) =>
+    parts.flatMap(({ flow }) => (stretches[flow] ?? stretches.at(-1))?.numbering ?? []),
+  );
+  writePageNumbers(pages.toReversed(), shown);
   return pages.toReversed();
 }
 

@@ -1,3 +1,4 @@
+import type { PageNumbering } from './page-numbers.ts';
 import type { PageBorders } from './word-model.ts';
 import {
   type Body,
@@ -22,6 +23,7 @@ export interface Stretch {
   readonly beginsSection: boolean;
   /** Indexes in the list of papers. */
   readonly papers: { readonly first: number; readonly even: number; readonly usual: number };
+  readonly numbering: PageNumbering;
 }
 
 export interface Layout {
@@ -75,12 +77,14 @@ export function layOut(body: Body, styles: readonly Style[], hasEvenHeaders: boo
     // With only one column, a column break also ends the page.
     const breaks = (section.columns?.numberOfColumns ?? 1) > 1 ? ['page'] : ['page', 'column'];
     const parted = stretchesOf(content, byId, breaks);
+    const numbering = { ...section.pageNumber };
     endsWithBreak = parted.endsWithBreak;
     for (const [index, stretch] of parted.stretches.entries()) {
       stretches.push({
         beginsPage: index > 0 || !isContinuous,
         beginsSection: index === 0,
         papers: { first, even, usual },
+        numbering,
       });
       pieces.push(...stretch, sectionEnd(bare));
     }
