@@ -410,14 +410,17 @@ test('the pages of Word files match those of an office program, whoever wrote th
     `<v:${name} style="left:${left};top:0;width:500;height:500"><v:textbox><w:txbxContent>${paragraph(run(text))}</w:txbxContent></v:textbox></v:${name}>`;
   const group = `<w:r><w:pict><v:group style="width:300pt;height:60pt" coordsize="1000,500">${box('rect', 0, 'Left')}${box('roundrect', 500, 'Right')}</v:group></w:pict></w:r>`;
   const header = '<w:headerReference w:type="default" r:id="rId1"/>';
+  const heading = '<w:pStyle w:val="1"/>';
+  // The header repeats the heading of each page, but only that of one page is stored.
+  const repeated = `<w:fldSimple w:instr=' STYLEREF "标题 1" '>${run('Stored')}</w:fldSimple>`;
   const body = [
     // No paper size is given up to here, and the second section doesn't begin on a new page.
-    paragraph(run('One'), `<w:sectPr>${header}</w:sectPr>`),
+    paragraph(run('One'), `${heading}<w:sectPr>${header}</w:sectPr>`),
     `<w:sdt><w:sdtContent>${paragraph(run('Two'))}</w:sdtContent></w:sdt>`,
     paragraph(`<w:del w:id="2"><w:r><w:delText>Gone</w:delText></w:r></w:del>`, gone),
     table,
     paragraph(run('Three'), '<w:sectPr><w:type w:val="continuous"/></w:sectPr>'),
-    paragraph(run('Wide') + group, section(16838, 11906)),
+    paragraph(run('Wide') + group, heading + section(16838, 11906)),
     numbers.map(noted).join(''),
     paragraph(run(words.slice(0, 1_000).join(' '))),
     `<w:tbl>${mergedRow('restart', words.slice(1_000).join(' '))}${mergedRow('continue', 'Below')}</w:tbl>`,
@@ -428,9 +431,9 @@ test('the pages of Word files match those of an office program, whoever wrote th
     'study.docx',
     {
       'word/document.xml': `<w:document ${names}><w:body>${body.join('')}</w:body></w:document>`,
-      'word/header.xml': `<w:hdr ${names}>${paragraph(run('Corridor'))}</w:hdr>`,
+      'word/header.xml': `<w:hdr ${names}>${paragraph(run('Corridor ') + repeated)}</w:hdr>`,
       'word/footnotes.xml': `<w:footnotes ${names}>${notes.join('')}</w:footnotes>`,
-      'word/styles.xml': `<w:styles ${names}><w:style w:type="table" w:styleId="Striped"><w:tblStylePr w:type="firstRow"><w:tcPr><w:shd w:fill="112233"/></w:tcPr></w:tblStylePr></w:style></w:styles>`,
+      'word/styles.xml': `<w:styles ${names}><w:style w:type="paragraph" w:styleId="1"><w:name w:val="heading 1"/></w:style><w:style w:type="table" w:styleId="Striped"><w:tblStylePr w:type="firstRow"><w:tcPr><w:shd w:fill="112233"/></w:tcPr></w:tblStylePr></w:style></w:styles>`,
     },
     ['header.xml', 'footnotes.xml', 'styles.xml'],
   );
@@ -441,8 +444,8 @@ test('the pages of Word files match those of an office program, whoever wrote th
   const pages = await document.frameLocator('iframe').locator('section').all();
   const texts = await Promise.all(pages.map((sheet) => sheet.innerText()));
   expect(texts.slice(0, 2).map((text) => text.split(/\s+/).join(' '))).toEqual([
-    'Corridor One Two a b a b a b Three',
-    'Corridor Wide Left Right',
+    'Corridor One One Two a b a b a b Three',
+    'Corridor Wide Wide Left Right',
   ]);
   const [left, right] = await Promise.all(['Left', 'Right'].map((text) => pages[1]?.getByText(text).boundingBox()));
   const width = (await pages[1]?.boundingBox())?.width ?? 0;

@@ -4,6 +4,7 @@ import { WORD_FONTS } from '../office/office-fonts.ts';
 import type { OfficeCallbacks, OfficeViewerHandle } from '../office/office-viewer.ts';
 import { createPaperFrame, PaperView } from '../office/paper-view.ts';
 import { markPageNumbers } from './page-numbers.ts';
+import { writeTitles } from './running-titles.ts';
 import { readPageBorders } from './word-borders.ts';
 import { emptyBrokenPictures } from './word-damage.ts';
 import { WordDrawings } from './word-drawings.ts';
@@ -109,7 +110,7 @@ export async function openDocx(
   for (const { rootElement, notes } of parsed.parts) {
     for (const note of notes ?? []) prepare(note);
     if (!/^(?:header|footer)$/.test(rootElement?.type)) continue;
-    markPageNumbers(rootElement);
+    markPageNumbers(rootElement, styles);
     prepare(rootElement);
   }
   readPageBorders(
@@ -136,6 +137,7 @@ export async function openDocx(
   const sections = [...main.querySelectorAll<HTMLElement>(':scope > section')];
   drawings.placeBesideText(sections);
   const pages = assemblePages(sections, layout);
+  writeTitles(pages);
   drawings.place(pages);
   for (const page of pages) page.classList.add('sheet');
   const view = new PaperView(main, pages, {

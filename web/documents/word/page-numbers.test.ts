@@ -8,7 +8,7 @@ test('a page number has the look of the stored one', () => {
   const white = { ...run(words('1'), words('2')), fieldRun: false };
   const others = [run(mark('begin'), { type: 'instruction', text: ' PAGE ' }), run(mark('separate')), run(mark('end'))];
   const unstored = run(mark('begin'), { type: 'instruction', text: 'NUMPAGES' }, mark('end'));
-  markPageNumbers({ type: 'paragraph', children: [...others.slice(0, 2), white, ...others.slice(2), unstored] });
+  markPageNumbers({ type: 'paragraph', children: [...others.slice(0, 2), white, ...others.slice(2), unstored] }, []);
 
   expect(white.children).toEqual([words('\uf8f0')]);
   expect(JSON.stringify(others)).not.toContain('\uf8f0');

@@ -1,4 +1,6 @@
 import { listNumber } from '../office/list-numbers.ts';
+import { titleClass } from './running-titles.ts';
+import type { Style } from './word-model.ts';
 
 /**
  * Page numbers in headers and footers. A document only marks where they belong, and contains the same stored number for
@@ -11,6 +13,7 @@ interface Piece {
   children?: Piece[];
   text?: string;
   readonly charType?: string;
+  className?: string;
   fieldRun?: boolean;
 }
 
@@ -22,11 +25,13 @@ export interface PageNumbering {
 
 const MARKS: Readonly<Record<string, string>> = { PAGE: '\uf8f0', NUMPAGES: '\uf8f1', SECTIONPAGES: '\uf8f2' };
 
-export function markPageNumbers(root: Piece): void {
+export function markPageNumbers(root: Piece, styles: readonly Style[]): void {
   let instruction = '';
   /** What belongs here instead of the stored number, which is that of some other page. */
   let mark: string | undefined;
   let isWritten = false;
+  /** The class of a stored heading. */
+  let title: string | undefined;
 
   /** Writes the mark with the look of this run, unless it already stands in an earlier one. */
   function write(run: Piece): Piece[] {
@@ -41,11 +46,20 @@ export function markPageNumbers(root: Piece): void {
       const { type, charType, text = '' } = piece;
       if (type === 'instruction') instruction += text;
       if (type === 'text' && mark) return write(run);
+      if (type === 'text' && title) {
+        // The first run stands for all of it.
+        if (isWritten) return [];
+        isWritten = true;
+        run.className = title;
+      }
       if (type !== 'complexField') return piece;
-      if (charType !== 'begin') mark ??= MARKS[/^\s*(\w+)/.exec(instruction)?.[1]?.toUpperCase() ?? ''];
+      if (charType !== 'begin') {
+        mark ??= MARKS[/^\s*(\w+)/.exec(instruction)?.[1]?.toUpperCase() ?? ''];
+        title ??= titleClass(instruction, styles);
+      }
       if (charType !== 'end') return piece;
       const missing = write(run);
-      [instruction, mark, isWritten] = ['', undefined, false];
+      [instruction, mark, title, isWritten] = ['', undefined, undefined, false];
       return [...missing, piece];
     });
   }

@@ -27,7 +27,7 @@ export function findSection(main: HTMLElement, section: string): Range | undefin
 }
 
 /** Returns the number that the style sheet writes in front of a paragraph. */
-function numberOf(paragraph: Element): string {
+export function numberOf(paragraph: Element): string {
   if (!paragraph.className.includes('docx-num-')) return '';
   const [, text = ''] = /^"(.*)"$/.exec(getComputedStyle(paragraph, '::before').content) ?? [];
   // Style sheets escape tabs and other signs.
