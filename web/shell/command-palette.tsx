@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type RefObject, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { isInputMethodKey } from '../shared/key-guard.ts';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
@@ -65,7 +66,8 @@ function CommandSearch({
 
   function run(command: Command | undefined) {
     if (!command || command.disabled) return;
-    onClose();
+    // As long as the palette is there, it would take the focus back from what the command opens.
+    flushSync(onClose);
     void command.action();
   }
 
