@@ -109,8 +109,16 @@ test('the canvas can be used with the keyboard, and mentions an attachment only 
   const attach = page.locator('.canvas-header .ui-button');
   const attached = '已附加';
   await attach.click();
+  await page.setViewportSize({ width: 480, height: 640 });
   await page.getByRole('tab', { name: 'detector_0815.csv' }).press('ArrowRight');
   await page.getByRole('tab', { name: 'Signal plans', selected: true }).and(page.locator(':focus')).waitFor();
+  const closing = page.locator('.canvas-tab[data-active="true"] > .mini-button');
+  const hidden = () =>
+    closing.evaluate((button) => {
+      const edge = button.closest('.canvas-tabs')?.getBoundingClientRect().right ?? 0;
+      return button.getBoundingClientRect().right > edge;
+    });
+  await expect.poll(hidden).toBe(false);
   await page.getByRole('button', { name: 'Answer' }).click();
   expect(await attach.textContent()).not.toBe(attached);
 

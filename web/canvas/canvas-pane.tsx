@@ -154,7 +154,9 @@ function CanvasTabs({
   const list = useRef<HTMLDivElement>(null);
 
   useEffect(() => {
-    if (open && activeId) tabOf(list.current, activeId)?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    if (!open || !activeId) return;
+    // With its button to close it, which stands beside the tab.
+    tabOf(list.current, activeId)?.parentElement?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }, [open, activeId]);
 
   function moveByKey(event: KeyboardEvent, index: number) {
