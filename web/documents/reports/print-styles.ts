@@ -1,6 +1,6 @@
 /**
- * Returns what a printed report needs in addition to the printer's own styles: the workbench's fonts, and the rules for
- * formulas.
+ * Returns what a printed report needs in addition to the printer's own styles: the workbench's fonts, and the rules that
+ * hold on the screen and on paper.
  */
 export async function printStyles(): Promise<string> {
   const fonts = new Set(
@@ -13,7 +13,7 @@ export async function printStyles(): Promise<string> {
   const rules = [...document.styleSheets].flatMap((sheet) => [...sheet.cssRules]);
   const taken = await Promise.all(
     rules.map((rule) => {
-      if (rule instanceof CSSStyleRule) return rule.selectorText.includes('.katex') ? rule.cssText : '';
+      if (rule instanceof CSSStyleRule) return IS_SHARED.test(rule.selectorText) ? rule.cssText : '';
       if (!(rule instanceof CSSFontFaceRule) || !isPrinted(rule.style.fontFamily)) return '';
       const { fontFamily: family, fontWeight: weight, fontStyle: style } = rule.style;
       const unicodeRange = rule.style.getPropertyValue('unicode-range');
@@ -22,6 +22,9 @@ export async function printStyles(): Promise<string> {
   );
   return `${taken.join('\n')}${families}${PRINT_RULES}`;
 }
+
+/** Formulas, and the line breaks beside citations. */
+const IS_SHARED = /\.katex|\.citation-group/;
 
 const PRINT_RULES = `
 body, code { font-variant-ligatures: none; }
