@@ -133,7 +133,7 @@ export const conversationMessages = {
   'conversation.thinkingActive': ['正在思考中', 'Thinking'],
   'conversation.thinkingActiveWithDuration': ['正在思考中（{{duration}}）', 'Thinking ({{duration}})'],
   'conversation.thinkingCompleteWithDuration': ['已思考（{{duration}}）', 'Reasoned ({{duration}})'],
-  'conversation.thinkingDuration': ['{{count}} 秒', '{{count}}s'],
+  'conversation.thinkingDuration': ['{{count}} 秒', '{{count}} s'],
   'conversation.generating': ['正在生成', 'Generating'],
   'conversation.startTitle': ['开始分析交通问题', 'Start analyzing a traffic question'],
   'conversation.startDescription': [
