@@ -18,6 +18,8 @@ import type { Workbook } from './workbook.ts';
  */
 
 const EMU_PER_PIXEL = 9_525;
+/** In 60,000ths of a degree, as in the file. */
+const HALF_TURN = 10_800_000;
 const MAIN = 'http://schemas.openxmlformats.org/drawingml/2006/main';
 const CHART = 'http://schemas.openxmlformats.org/drawingml/2006/chart';
 const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
@@ -157,9 +159,15 @@ function placed(shape: Element, box: Box, all: Box): Element {
     for (const [attribute, value] of Object.entries(values)) element.setAttribute(attribute, String(emu(value)));
     return element;
   };
+  // The anchor of a shape that lies on its side is as wide as the shape looks then, which is its own height.
+  const turn = Number(former?.getAttribute('rot') ?? 0) / HALF_TURN;
+  const isOnSide = Math.abs(Math.sin(turn * Math.PI)) > Math.SQRT1_2;
+  const seen = [box.right - box.left, box.bottom - box.top] as const;
+  const [width, height] = isOnSide ? [seen[1], seen[0]] : seen;
+  const [x, y] = [(box.left + box.right - width) / 2 - all.left, (box.top + box.bottom - height) / 2 - all.top];
   transform.append(
-    part('off', { x: box.left - all.left, y: box.top - all.top }),
-    part('ext', { cx: box.right - box.left, cy: box.bottom - box.top }),
+    part('off', { x, y }),
+    part('ext', { cx: width, cy: height }),
     // For a group, this is the coordinate system of its members.
     ...[...(former?.children ?? [])].filter(({ localName }) => localName.startsWith('ch')),
   );
