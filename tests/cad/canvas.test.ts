@@ -29,6 +29,15 @@ describe.skipIf(!hasPythonLibraries)('drawings on the canvas', () => {
     await panel.getByRole('button', { name: 'Box select' }).click();
     // This waits until the panel has stopped moving.
     await sheet.hover();
+
+    // However wide the panel is, it shows the whole drawing.
+    const whole = await sheet.screenshot();
+    const filesButton = page.getByRole('button', { name: 'Toggle files' });
+    await filesButton.click();
+    await panel.getByRole('button', { name: 'Fit drawing' }).click();
+    await filesButton.click();
+    await eventually('the whole drawing in the wide panel', async () => (await sheet.screenshot()).equals(whole));
+
     const { x = 0, y = 0, width = 0, height = 0 } = (await sheet.boundingBox()) ?? {};
     await page.mouse.move(x + 5, y + 5);
     await page.mouse.down();
@@ -81,7 +90,7 @@ describe.skipIf(!hasPythonLibraries)('drawings on the canvas', () => {
     await panel.getByRole('button', { name: 'Attach current Canvas' }).waitFor();
 
     writeFileSync(join(talk.directory, 'scan.dxf'), 'A picture');
-    await page.getByRole('button', { name: 'Toggle files' }).click();
+    await filesButton.click();
     const files = page.locator('.file-dock');
     await files.getByRole('button', { name: 'scan.dxf' }).click();
     await files.getByRole('alert').getByText('scan.dxf is no DXF drawing.').waitFor();

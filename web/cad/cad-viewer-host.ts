@@ -26,7 +26,8 @@ interface CadViewSource {
 }
 
 interface SavedView {
-  readonly target: CadCanvasTarget;
+  /** Undefined if the drawing was shown as a whole. */
+  readonly target: CadCanvasTarget | undefined;
   readonly layers: readonly LayerState[];
 }
 
@@ -75,7 +76,7 @@ export function detachCadViewer(host: HTMLElement | null): void {
   const own = cadViewerFor(host);
   if (own && attached?.isReady) {
     savedViews.set(viewKey(attached.source), {
-      target: cadViewportContext(own, attached.source.canvas),
+      target: own.isFitted ? undefined : cadViewportContext(own, attached.source.canvas),
       layers: own.layers,
     });
   }

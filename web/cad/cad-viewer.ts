@@ -33,8 +33,8 @@ interface OpenDrawing {
   readonly camera: Camera;
   /** In the order in which the entities were selected. */
   readonly selection: Set<number>;
-  /** The drawing was opened while its element had no size, so it must still be fitted. */
-  mustFit: boolean;
+  /** Shown as a whole, whatever size the view has, until the user or the agent looks at a part of it. */
+  isFitted: boolean;
 }
 
 /** How close the pointer must be, in pixels. */
@@ -50,7 +50,7 @@ export class CadViewer {
   private readonly painter = new DrawingPainter(() => this.restore());
   private readonly open: OpenDrawing[] = [];
   private readonly listeners = new Set<(change: ViewerChange) => void>();
-  private readonly sizes = new ResizeObserver(() => (this.current?.mustFit ? this.fit() : this.redraw()));
+  private readonly sizes = new ResizeObserver(() => (this.current?.isFitted ? this.fit() : this.redraw()));
   private colors = DEFAULT_COLORS;
   private current: OpenDrawing | undefined;
   private frame = 0;
@@ -90,7 +90,7 @@ export class CadViewer {
   /** Reads a drawing and fits it to the view. Fails with what is wrong with the file. */
   async openBytes(title: string, bytes: Uint8Array<ArrayBuffer>, signal: AbortSignal): Promise<void> {
     const drawing = this.painter.load(await readDrawing(bytes, signal));
-    this.current = { title, drawing, camera: { x: 0, y: 0, zoom: 1 }, selection: new Set(), mustFit: true };
+    this.current = { title, drawing, camera: { x: 0, y: 0, zoom: 1 }, selection: new Set(), isFitted: true };
     this.open.push(this.current);
     this.fit();
   }
@@ -100,7 +100,7 @@ export class CadViewer {
     const found = this.open.find((candidate) => candidate.title === title);
     if (!found) return false;
     this.current = found;
-    if (found.mustFit) this.fit();
+    if (found.isFitted) this.fit();
     this.changed('content');
     return true;
   }
@@ -139,17 +139,22 @@ export class CadViewer {
 
   flyTo([x, y]: readonly [number, number], zoom: number): void {
     if (!this.current) return;
-    this.current.mustFit = false;
+    this.current.isFitted = false;
     const [originX, originY] = this.current.drawing.model.origin;
     Object.assign(this.current.camera, { x: x - originX, y: y - originY, zoom });
     this.changed('view');
   }
 
+  get isFitted(): boolean {
+    return this.current?.isFitted ?? false;
+  }
+
   fit(): void {
+    if (!this.current) return;
+    this.current.isFitted = true;
     const [width, height] = this.painter.size;
-    if (!this.current || width === 0 || height === 0) return;
+    if (width === 0 || height === 0) return;
     const { drawing, camera } = this.current;
-    this.current.mustFit = false;
     const bounds = boundsOf(drawing.model);
     if (bounds) {
       const { left, right, bottom, top } = bounds;
@@ -213,6 +218,7 @@ export class CadViewer {
 
   /** While the view moves, a prompt picture matters more than a complete one. */
   private moved(): void {
+    if (this.current) this.current.isFitted = false;
     this.isMoving = true;
     clearTimeout(this.rest);
     this.rest = window.setTimeout(() => {
