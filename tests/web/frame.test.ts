@@ -79,6 +79,18 @@ test('viewing a conversation starts nothing, and no running one is stopped witho
   await messageField(page).press('Enter');
   await page.getByRole('dialog').getByRole('button', { name: 'Stop and switch' }).click();
   await eventually('the other one runs instead', async () => (await running()).join() === 'Signals');
+
+  // Also an agent that waits for a command is at work.
+  await messageField(page).fill('!tool bash {"command": "sleep 600"}');
+  await messageField(page).press('Enter');
+  await page.getByRole('button', { name: /Working/ }).waitFor();
+  await row(page, 'Counting').click();
+  await messageField(page).fill('Go on');
+  await messageField(page).press('Enter');
+  const question = page.getByRole('dialog').filter({ hasText: 'Another conversation in this workspace is running' });
+  await question.getByText('sleep 600').waitFor();
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  await page.getByRole('heading', { level: 1, name: 'Signals' }).waitFor();
 });
 
 test('a program that an agent left running is shown, and ends only after a question that names it', async () => {

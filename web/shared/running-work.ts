@@ -6,12 +6,12 @@ import { askUser, type Question } from './question-dialog.tsx';
 
 /** The user wants to keep what is running, so nothing has changed. */
 export class WorkGoesOn extends Error {
-  /** Whether programs would have ended, and not just an agent's answer. */
-  readonly hasCommands: boolean;
+  /** Whether an agent would have been interrupted, and not just programs that it had left running. */
+  readonly isBusy: boolean;
 
-  constructor(hasCommands: boolean) {
+  constructor(isBusy: boolean) {
     super(i18n.t('workspaceFlow.workGoesOn'));
-    this.hasCommands = hasCommands;
+    this.isBusy = isBusy;
   }
 }
 
@@ -31,9 +31,9 @@ export async function endingWork<Result>(
     const work = workIn(cause);
     // A workspace may also be busy in ways that nobody's consent would end.
     if (failureCode(cause) !== 'workspace_busy' || work.length === 0) throw cause;
-    const hasCommands = work.some(({ commands }) => commands.length > 0);
-    const text = hasCommands ? i18n.t('workspaceFlow.stopCommands') : question.text;
-    if (!(await ask({ ...question, text, work }))) throw new WorkGoesOn(hasCommands);
+    const isBusy = work.some((agent) => agent.isBusy);
+    const text = isBusy ? question.text : i18n.t('workspaceFlow.stopCommands');
+    if (!(await ask({ ...question, text, work }))) throw new WorkGoesOn(isBusy);
     return carryOut(true, work);
   }
 }

@@ -204,7 +204,7 @@ export function createConversationFlow(options: ConversationFlowOptions) {
       const cancelled = t('conversation.activationCancelled');
       const running = conversationInTheWay(id)?.conversationId;
       // The question promises to return to an agent at work. A program runs on unwatched.
-      if (running && !cause.hasCommands) {
+      if (running && cause.isBusy) {
         void select(running);
         notify(cancelled);
       }
