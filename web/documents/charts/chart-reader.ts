@@ -290,7 +290,7 @@ function textIn(element: Element | undefined): string {
   return written.join('\n').trim() || (element?.getElementsByTagNameNS('*', 'v')[0]?.textContent ?? '');
 }
 
-/** Returns each point at its index. Those with names on several levels get all of them, the outermost first. */
+/** Returns each point at its index. Those with names on several levels get a line for each, the outermost first. */
 function pointsIn(element: Element | undefined): { values: string[]; count: number } {
   const [level, ...outer] = element?.getElementsByTagNameNS('*', 'lvl') ?? [];
   const values: string[] = [];
@@ -302,7 +302,7 @@ function pointsIn(element: Element | undefined): { values: string[]; count: numb
     const starts = [...names.getElementsByTagNameNS('*', 'pt')];
     for (const [index, value] of values.entries()) {
       const start = starts.findLast((point) => Number(point.getAttribute('idx')) <= index);
-      values[index] = [start && childOf(start, 'v')?.textContent, value].filter(Boolean).join(' ');
+      values[index] = [start && childOf(start, 'v')?.textContent, value].filter(Boolean).join('\n');
     }
   }
   const count = Number(element?.getElementsByTagNameNS('*', 'ptCount')[0]?.getAttribute('val') ?? 0);
