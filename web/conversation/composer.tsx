@@ -251,6 +251,12 @@ function focusField(field: HTMLElement | null): void {
   if (!isWriting && matchMedia('(hover: hover)').matches) field?.focus({ preventScroll: true });
 }
 
+/** Leads the user to the end of their message, unless that would bring up a keyboard on the screen. */
+export function goOnWriting(conversationId: string): void {
+  if (!matchMedia('(hover: hover)').matches) return;
+  composerDraftStore.goOn(conversationId, composerDraftStore.getMessage(conversationId).length);
+}
+
 function AttachButton({ onFiles }: { onFiles: (files: readonly File[]) => void }) {
   const { t } = useTranslation();
   const input = useRef<HTMLInputElement>(null);

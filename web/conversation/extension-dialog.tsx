@@ -12,6 +12,7 @@ import { Button } from '../shared/button.tsx';
 import { isInputMethodKey } from '../shared/key-guard.ts';
 import { UnaskedDialog } from '../shared/unasked-dialog.tsx';
 import { isWriting } from '../shared/writing.ts';
+import { goOnWriting } from './composer.tsx';
 
 export interface ExtensionRequest {
   /** The conversation whose agent asks. Absent if the agent runtime itself does. */
@@ -119,7 +120,9 @@ export function ExtensionDialog({
         if (!isOpen) cancel();
       }}
       // The dialog first gives the focus back to where it was.
-      onCloseAutoFocus={() => setTimeout(() => sessionId && goOnWriting(sessionId))}
+      onCloseAutoFocus={() =>
+        setTimeout(() => sessionId && document.activeElement === document.body && goOnWriting(sessionId))
+      }
       footer={
         onLeave ? (
           <Button onClick={onLeave}>{t('extension.leave')}</Button>
@@ -201,12 +204,6 @@ export function ExtensionDialog({
       )}
     </UnaskedDialog>
   );
-}
-
-/** Leads people who have answered to the message field, unless they were elsewhere or would get a keyboard on the screen. */
-function goOnWriting(conversationId: string): void {
-  if (document.activeElement !== document.body || !matchMedia('(hover: hover)').matches) return;
-  composerDraftStore.goOn(conversationId, composerDraftStore.getMessage(conversationId).length);
 }
 
 function Options({ options, onChoose }: { options: unknown; onChoose: (option: string) => void }) {

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useMemo, useState } from 'react';
 import { type CanvasAttachRequest, CanvasPane } from '../canvas/canvas-pane.tsx';
 import { selectionName } from '../canvas/selection-name.ts';
 import { CitationDetailProvider } from '../conversation/citation-detail.tsx';
+import { goOnWriting } from '../conversation/composer.tsx';
 import { ConversationStage } from '../conversation/conversation-stage.tsx';
 import { ExtensionUiHost } from '../conversation/extension-ui-host.tsx';
 import { desktopAdapter } from '../desktop/desktop-adapter.ts';
@@ -86,6 +87,7 @@ export function App() {
         if (isWindowNarrow()) setSidebarOpen(false);
         if (to === null) setDockOpen(false);
       },
+      onReturn: goOnWriting,
       confirmConfiguration: creation.confirm,
       onLastRunRemains(workspace) {
         // The message field says so, too, and whoever is writing there again should stay.

@@ -27,6 +27,8 @@ interface ConversationFlowOptions {
   ask(question: Question): Promise<boolean>;
   /** Called when another conversation comes into view, or none. */
   onLeave?(to: string | null): void;
+  /** Called when the user chooses the conversation that is already in view. */
+  onReturn?(id: string): void;
   /**
    * For conversations from before plans were stored. Lets the user confirm the configuration, then starts the
    * conversation.
@@ -66,10 +68,12 @@ export function createConversationFlow(options: ConversationFlowOptions) {
       dispatch({ type: 'session/created', session });
     }
     selection += 1;
+    const isReturn = isInView(id);
     dispatch({ type: 'session/activated', sessionId: id });
     storeOwn(ACTIVE_KEY, id);
     notify('');
     options.onLeave?.(id);
+    if (isReturn) options.onReturn?.(id);
     await open(id);
   }
 
