@@ -81,6 +81,7 @@ test('viewing a conversation starts nothing, and no running one is stopped witho
   await eventually('the other one runs instead', async () => (await running()).join() === 'Signals');
 
   // Also an agent that waits for a command is at work.
+  await eventually('the message is sent', async () => (await messageField(page).inputValue()) === '');
   await messageField(page).fill('!tool bash {"command": "sleep 600"}');
   await messageField(page).press('Enter');
   await page.getByRole('button', { name: /Working/ }).waitFor();
