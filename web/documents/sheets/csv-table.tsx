@@ -14,7 +14,8 @@ const STEP = 600;
 const SPARE_ROWS = 20;
 /** Columns are as wide as their first rows require, within limits. */
 const MEASURED_ROWS = 200;
-const CHARACTER_WIDTH = 7.4;
+/** That of a digit, so that numbers are never cut. Most letters are narrower. */
+const CHARACTER_WIDTH = 8.2;
 const CELL_PADDING = 26;
 const MINIMUM_WIDTH = 64;
 const MAXIMUM_WIDTH = 340;
@@ -153,9 +154,9 @@ function widthOf(rows: readonly Row[], column: number): number {
   return Math.round(Math.min(MAXIMUM_WIDTH, Math.max(MINIMUM_WIDTH, longest * CHARACTER_WIDTH + CELL_PADDING)));
 }
 
-/** Chinese characters are almost twice as wide as others. */
+/** Chinese characters are one and a half times as wide as digits. */
 function lengthOf(text: string): number {
-  return text.length + (text.match(/[\u2e80-\uffff]/g)?.length ?? 0) * 0.75;
+  return text.length + (text.match(/[\u2e80-\uffff]/g)?.length ?? 0) * 0.55;
 }
 
 function isNumber(text: string | undefined): boolean {
