@@ -226,6 +226,7 @@ export function App() {
             tabs={
               <LiveTaskTabs
                 sessions={sessions}
+                workspaces={workspaces}
                 activeSessionId={activeSessionId}
                 streamingBySession={streamingBySession}
                 askingSessions={asking}

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react';
+import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
 import { AgentBeacon } from '../shared/agent-beacon.tsx';
@@ -9,6 +10,7 @@ import { Icon } from '../shared/icon.tsx';
 /** The conversations that are open in this page. Shows which of them are working or waiting for an answer. */
 export function LiveTaskTabs({
   sessions,
+  workspaces,
   activeSessionId,
   streamingBySession,
   askingSessions,
@@ -17,6 +19,7 @@ export function LiveTaskTabs({
   onNewSession,
 }: {
   sessions: readonly ConversationView[];
+  workspaces: readonly Pick<WorkspaceIndexEntry, 'id' | 'kind' | 'name'>[];
   activeSessionId: string | null;
   streamingBySession: Readonly<Record<string, boolean>>;
   /** The conversations whose agent waits for an answer of its user. */
@@ -29,7 +32,15 @@ export function LiveTaskTabs({
   const list = useRef<HTMLUListElement>(null);
   const showActive = () =>
     list.current?.querySelector('[data-active="true"]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-  const tabs = sessions.map((session) => `${session.id} ${sessionTitle(session)}`).join('\n');
+  /** The first conversations of all workspaces have the same name, so tabs of the same name also tell the workspace. */
+  function tabTitle(session: ConversationView): string {
+    const title = sessionTitle(session);
+    const { workspaceId } = session;
+    const isShared = sessions.some((other) => other.workspaceId !== workspaceId && sessionTitle(other) === title);
+    const workspace = workspaces.find(({ id, kind }) => id === workspaceId && kind !== 'standalone');
+    return isShared && workspace ? `${workspace.name} · ${title}` : title;
+  }
+  const tabs = sessions.map((session) => `${session.id} ${tabTitle(session)}`).join('\n');
   useEffect(() => {
     showActive();
   }, [activeSessionId, tabs]);
@@ -45,7 +56,7 @@ export function LiveTaskTabs({
       <ul ref={list}>
         {sessions.map((session) => {
           const { id, cwd } = session;
-          const title = sessionTitle(session);
+          const title = tabTitle(session);
           return (
             <li key={id} data-active={id === activeSessionId}>
               <button
@@ -64,7 +75,7 @@ export function LiveTaskTabs({
                   </span>
                   <b dir="auto">{title}</b>
                 </span>
-                <small>{shortModelLabel(session)}</small>
+                {title === sessionTitle(session) && <small>{shortModelLabel(session)}</small>}
               </button>
               <button
                 type="button"
