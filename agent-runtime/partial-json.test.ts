@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { onlyObjectIn, parsePartialObject } from './partial-json.ts';
+import { isUnfinished, onlyObjectIn, parsePartialObject } from './partial-json.ts';
 
 it('reads every beginning of an object without losing anything that was already there', () => {
   const whole = { path: 'a"\\b/ü.md', list: [1, { deep: true }, 'x'], content: 'line\nline' };
@@ -25,3 +25,8 @@ it.each([
 ])('finds the only object in %s', (text, found) => {
   expect(onlyObjectIn(text)).toEqual(found);
 });
+
+it('knows at once that a long file was cut off', () => {
+  const text = JSON.stringify({ content: '{"a":1}'.repeat(30_000) }).slice(0, -2);
+  expect([isUnfinished(text), isUnfinished(`${text}"}`), onlyObjectIn(text)]).toEqual([true, false, undefined]);
+}, 5_000);

@@ -54,12 +54,17 @@ export function parsePartialObject(text: string): JsonRecord {
   return parseJsonRecord(text.slice(0, end) + closing) ?? {};
 }
 
-const WHOLE_STRING = /"[^"\\]*(?:\\.[^"\\]*)*"/gs;
+/**
+ * A text value. One without an end goes on to the end of everything: if it were no match, each quote in it would be tried
+ * as a beginning, which takes minutes in a long file that was cut off.
+ */
+const STRING = /"[^"\\]*(?:\\.?[^"\\]*)*"?/gs;
+const STRING_OR_BRACE = new RegExp(`${STRING.source}|[{}]`, STRING.flags);
 
-/** Whether a text ends before its JSON does. */
+/** Whether a text ends before its JSON object does. */
 export function isUnfinished(text: string): boolean {
-  const rest = text.replace(WHOLE_STRING, '');
-  return rest.includes('"') || rest.split(/[{[]/).length > rest.split(/[}\]]/).length;
+  const rest = text.replace(STRING, '');
+  return rest.split(/[{[]/).length > rest.split(/[}\]]/).length;
 }
 
 /**
@@ -70,7 +75,7 @@ export function onlyObjectIn(text: string): JsonRecord | undefined {
   const found = new Set<string>();
   let depth = 0;
   let start = 0;
-  for (const { 0: token, index } of text.matchAll(/"[^"\\]*(?:\\.[^"\\]*)*"|[{}]/gs)) {
+  for (const { 0: token, index } of text.matchAll(STRING_OR_BRACE)) {
     if (token === '{' && depth++ === 0) start = index;
     if (token === '}' && depth > 0 && --depth === 0) found.add(text.slice(start, index + 1));
   }
