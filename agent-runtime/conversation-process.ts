@@ -118,7 +118,7 @@ async function build(options: StartOptions, output: JsonOutput) {
   const extensions: Extensions = new Extensions({ cwd, history, models, toolbox, dialogs, announce });
   const skills = readSkills(options.skills);
   const seesPictures = () => models.record?.input.includes('image') ?? false;
-  const seen = new SeenFiles(Date.parse(String(history.entries.at(-1)?.timestamp)));
+  const seen = new SeenFiles(cwd, history.entries);
   for (const tool of [readTool(cwd, seen, seesPictures), bashTool(cwd), editTool(cwd, seen), writeTool(cwd, seen)]) {
     toolbox.register(tool, '<builtin>');
   }

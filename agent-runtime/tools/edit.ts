@@ -30,8 +30,8 @@ export function editTool(cwd: string, seen: SeenFiles): ToolDefinition {
       const isOutdated = seen.isOutdated(path);
       saveFile(path, text.slice(0, start) + fitting + text.slice(end));
       // The agent has seen no more than this piece of what others have changed.
-      if (!isOutdated) seen.mark(path);
-      return textOutput(`Changed ${path} at line ${lineAt(text, start)}`);
+      const details = isOutdated ? undefined : seen.mark(path);
+      return textOutput(`Changed ${path} at line ${lineAt(text, start)}`, details);
     },
   };
 }

@@ -30,15 +30,16 @@ export function readTool(cwd: string, seen: SeenFiles, seesPictures: () => boole
       const path = resolvePath(cwd, input.path);
       const { size } = await regularFile(path);
       const start = await startOf(path);
-      seen.mark(path);
+      const details = seen.mark(path);
       const mimeType = pictureType(start);
-      if (mimeType) return readPicture(path, size, mimeType, seesPictures());
+      if (mimeType) return { ...(await readPicture(path, size, mimeType, seesPictures())), details };
       const encoding = encodingOf(start);
       if (!encoding && isPrintable(start)) {
         return failedOutput(`${path} is a text in an unknown encoding. Read it with a script that names one.`);
       }
       if (!encoding) return failedOutput(`${path} is a binary file of ${size} bytes. Read it with a script.`);
-      return readLines(path, encoding, Number(input.offset ?? 1), Number(input.limit ?? Number.POSITIVE_INFINITY));
+      const { offset = 1, limit = Number.POSITIVE_INFINITY } = input;
+      return { ...(await readLines(path, encoding, Number(offset), Number(limit))), details };
     },
   };
 }

@@ -1,32 +1,53 @@
 import { existsSync, realpathSync, statSync } from 'node:fs';
+import { relative } from 'node:path';
+import { asRecord } from '../../contracts/common.ts';
+import type { HistoryEntry } from '../../contracts/extension.ts';
+import { entryMessage } from '../messages.ts';
 
 /**
  * What the agent knows of the user's files. People correct the reports that an agent wrote, and if it wrote them anew from
  * memory, their work would be lost.
  */
 export class SeenFiles {
+  private readonly cwd: string;
+  /** By their paths relative to the workspace, which may be moved. */
   private readonly versions = new Map<string, string>();
-  private readonly restedSince: number;
+  /** The time of the last message from before this process, or NaN if there is none. */
+  private restedSince = Number.NaN;
 
-  /** `restedSince` is the time of what the conversation last remembers from before this process, or NaN if it is new. */
-  constructor(restedSince: number) {
-    this.restedSince = restedSince;
+  /** The history tells what earlier processes of the conversation have seen, in the results of their tools. */
+  constructor(cwd: string, history: readonly HistoryEntry[]) {
+    this.cwd = cwd;
+    for (const entry of history) {
+      const message = entryMessage(entry);
+      if (message) this.restedSince = Date.parse(entry.timestamp);
+      const details = message?.role === 'toolResult' ? asRecord(message.details) : undefined;
+      const { path, version } = asRecord(details?.seenFile) ?? {};
+      if (typeof path === 'string' && typeof version === 'string') this.versions.set(path, version);
+    }
   }
 
-  /** Called when the agent has read or written the file. */
-  mark(path: string): void {
-    this.versions.set(realpathSync(path), versionOf(path));
+  /** Called when the agent has read or written the file. Returns the details by which the next process knows it. */
+  mark(file: string) {
+    const path = this.nameOf(file);
+    const version = versionOf(file);
+    this.versions.set(path, version);
+    return { seenFile: { path, version } };
   }
 
   /** Whether the file has changed since the agent last saw it. */
-  isOutdated(path: string): boolean {
-    if (!existsSync(path)) return false;
-    const seen = this.versions.get(realpathSync(path));
-    return seen === undefined ? statSync(path).mtimeMs > this.restedSince : seen !== versionOf(path);
+  isOutdated(file: string): boolean {
+    if (!existsSync(file)) return false;
+    const seen = this.versions.get(this.nameOf(file));
+    return seen === undefined ? statSync(file).mtimeMs > this.restedSince : seen !== versionOf(file);
+  }
+
+  private nameOf(file: string): string {
+    return relative(this.cwd, realpathSync(file));
   }
 }
 
-function versionOf(path: string): string {
-  const { mtimeMs, size } = statSync(path);
+function versionOf(file: string): string {
+  const { mtimeMs, size } = statSync(file);
   return `${mtimeMs} ${size}`;
 }

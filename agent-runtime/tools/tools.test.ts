@@ -27,7 +27,7 @@ let toolbox: Toolbox;
 beforeAll(() => {
   folder = temporaryFolder();
   toolbox = new Toolbox(() => {});
-  const seen = new SeenFiles(Number.NaN);
+  const seen = new SeenFiles(folder, []);
   const tools = [readTool(folder, seen, () => true), bashTool(folder), editTool(folder, seen), writeTool(folder, seen)];
   for (const tool of tools) toolbox.register(tool, '<builtin>');
 });
@@ -145,9 +145,13 @@ it('write replaces nothing that people have changed since the agent saw it', asy
   await call('read', { path });
   expect(await write()).toMatchObject({ isError: false });
 
-  // The next process of the conversation remembers only when it came to rest.
+  // Of a file that only scripts have touched, the next process knows no more than when the conversation came to rest.
   const { mtimeMs } = statSync(path);
-  expect([mtimeMs - 1, mtimeMs + 1].map((rested) => new SeenFiles(rested).isOutdated(path))).toEqual([true, false]);
+  const isOutdated = [mtimeMs - 1, mtimeMs + 1].map((time) => {
+    const row = { type: 'message', id: 'a', parentId: null, timestamp: new Date(time).toISOString() };
+    return new SeenFiles(folder, [{ ...row, message: { role: 'user', content: 'Thanks' } }]).isOutdated(path);
+  });
+  expect(isOutdated).toEqual([true, false]);
 });
 
 it.runIf(CAN_ACT_AS_OTHERS)("write leaves a colleague's file to its owner", async () => {

@@ -31,13 +31,14 @@ export function writeTool(cwd: string, seen: SeenFiles): ToolDefinition {
       const isMarked = before.toString('utf8', 0, 3) === BYTE_ORDER_MARK;
       const content = isMarked && !text.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK + text : text;
       saveFile(path, content);
-      seen.mark(path);
+      const details = seen.mark(path);
       const result = `Wrote ${Buffer.byteLength(content)} bytes to ${path}`;
       const encoding = encodingOf(before);
-      if (encoding === 'utf-8') return textOutput(result);
+      if (encoding === 'utf-8') return textOutput(result, details);
       const former = encoding?.toUpperCase() ?? 'another encoding';
       return textOutput(
         `${result}\n\n[It was in ${former} and is now in UTF-8. Programs that expect the former will show wrong letters: for them, convert it back with a script.]`,
+        details,
       );
     },
   };

@@ -117,6 +117,24 @@ describe('start and end', () => {
     expect(server.requests.at(-1)?.messages[3]?.content).toMatch(/unknown\ntoolCallId: call_\w+$/);
   });
 
+  it('knows after its end, too, which of its files people have corrected', async () => {
+    const first = startAgent({ baseUrl: server.baseUrl });
+    const file = join(first.folder, 'workspace', 'report.md');
+    const write = { toolCalls: [{ name: 'write', arguments: { path: 'report.md', content: 'The peak is 420.' } }] };
+    server.play([write, { text: 'Here it is.' }]);
+    await first.run('Write a report');
+    writeFileSync(file, 'The peak is 402.');
+    server.play([{ text: 'You are welcome.' }]);
+    await first.run('Thanks');
+    first.child.stdin.end();
+    await first.exited;
+
+    const second = startAgent({ baseUrl: server.baseUrl, folder: first.folder });
+    server.play([write, { text: 'It has changed.' }]);
+    await second.run('Add a map');
+    expect(readFileSync(file, 'utf8')).toBe('The peak is 402.');
+  });
+
   it.runIf(process.platform === 'linux')('ends no part of a window that it has opened for its user', async () => {
     const agent = startAgent({ baseUrl: server.baseUrl });
     // Like a terminal and the shell in it: only the first one knows how to show a window.
