@@ -195,6 +195,8 @@ test('evidence from one source shares a button, and unknown evidence is shown as
     '<p>a<span class="citation-group"><button type="button" class="citation-marker" data-citation-id="e_1" data-citation-ids="e_1,e_2" aria-label="View citation 3">3</button></span>' +
       ' <span class="citation-group"><span class="citation-unavailable">Citation unavailable</span></span></p>',
   );
+  const beforeLoading = renderMarkdown('a[[cite:e_1]]', null, undefined, 'en-US');
+  expect(beforeLoading).not.toContain('unavailable');
 });
 
 test('a text looks the same in chunks, and an unfinished code block counts as one', () => {

@@ -14,7 +14,7 @@ type ImageResolver = (target: string) => string | undefined;
 export type ResourceLinks = Readonly<Record<string, string>>;
 
 interface Context {
-  readonly numbers: CitationNumbers;
+  readonly numbers: CitationNumbers | null;
   readonly resolveImage: ImageResolver | undefined;
   readonly language: string;
   readonly links: ResourceLinks;
@@ -111,7 +111,8 @@ const LEGACY_RESOURCE =
 
 export function renderMarkdown(
   markdown: string | undefined,
-  numbers: CitationNumbers = new Map(),
+  /** Null until it is known what the text cites. */
+  numbers: CitationNumbers | null = new Map(),
   resolveImage?: ImageResolver,
   language = 'zh-CN',
   links: ResourceLinks = {},
@@ -386,7 +387,8 @@ function unmask(text: string): string {
 }
 
 /** Shows one button for each source. Further evidence from the same source shares it. */
-function renderCitation(marker: string, numbers: CitationNumbers, language: string): string {
+function renderCitation(marker: string, numbers: CitationNumbers | null, language: string): string {
+  if (!numbers) return '<span class="citation-group"><span class="citation-waiting">…</span></span>';
   const isEnglish = language === 'en-US';
   const written = marker.slice('[[cite:'.length, -']]'.length).split(',');
   const ids = [...new Set(written.map((id) => id.trim()))];

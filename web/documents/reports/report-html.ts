@@ -50,8 +50,9 @@ export async function buildReportHtml(
     return `${token}${placeholders.length - 1}E`;
   });
 
+  const numbers = compiled?.numbers ?? null;
   const chunks = markdownChunks(prose).map((chunk) =>
-    renderMarkdown(chunk, compiled?.numbers, (target) => resolveReportImage(target, view, citations), i18n.language),
+    renderMarkdown(chunk, numbers, (target) => resolveReportImage(target, view, citations), i18n.language),
   );
   const template = safeTemplate(partsOf(chunks));
   const { content } = template;
