@@ -142,6 +142,11 @@ test.each([
     '<ol><li>a<ol><li>b</li><li>c<ul><li>d</li></ul></li><li>e</li></ol></li><li>f</li></ol>',
   ],
   [
+    'lists whose items stand a little askew',
+    '- a\n  - b\n   - c\n - d\n- e',
+    '<ul><li>a<ul><li>b</li><li>c</li></ul></li><li>d</li><li>e</li></ul>',
+  ],
+  [
     'a list within an item, after an empty line',
     '1. a\n\n   - b\n\n2. c',
     '<ol><li>a</li></ol><ul style="margin-left:1.5em"><li>b</li></ul><ol start="2"><li>c</li></ol>',

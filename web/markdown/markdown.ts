@@ -151,18 +151,18 @@ export function renderMarkdown(
   /** Leaves the item open for a list within it. Otherwise, the items after that list would get wrong numbers. */
   function addItem(kind: 'ul' | 'ol', line: string, opening: string, item: string) {
     const indent = line.replaceAll('\t', '    ').search(/\S/);
-    // Within one list, the indentation may differ by one blank.
-    closeLists(Math.max(1, 1 + lists.findLastIndex((list) => list.indent <= indent + 1)));
-    const list = lists.at(-1);
-    const isWithin = list && indent > list.indent + 1;
-    if (list?.kind === kind && !isWithin) {
+    // Items of one list needn't stand exactly below each other.
+    const depth = lists.filter((list) => indent > list.indent + 1).length;
+    closeLists(depth + 1);
+    const list = lists[depth];
+    if (list?.kind === kind) {
       list.indent = indent;
       html.push('</li>');
     } else {
-      if (list && !isWithin) closeLists(lists.length - 1);
+      closeLists(depth);
       lists.push({ kind, indent });
       // After an empty line, a list still belongs to the item above it.
-      html.push(!list && indent > 1 ? opening.replace('>', ' style="margin-left:1.5em">') : opening);
+      html.push(depth === 0 && indent > 1 ? opening.replace('>', ' style="margin-left:1.5em">') : opening);
     }
     html.push(item);
   }
