@@ -215,7 +215,7 @@ test('a text looks the same in chunks, and an unfinished code block counts as on
   expect(markdownChunks('a\n```py', true)).toEqual(['a\n']);
 });
 
-test.each([')', '_'])(
+test.each([')', '_', ']('])(
   'a model that repeats "%s" without end holds up nobody',
   (sign) => {
     expect(renderMarkdown(`http://a${sign.repeat(100_000)}`).length).toBeGreaterThan(100_000);

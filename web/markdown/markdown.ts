@@ -37,8 +37,11 @@ const BAR = /(?<!\\)\|/;
 
 /** What stands in the brackets of images and links, such as "Flow [veh/h]". */
 const NAME = String.raw`(?:[^[\]]|\[[^[\]]*\](?!\())`;
-/** Addresses may contain pairs of brackets. */
-const TARGET = String.raw`\(((?:[^()]|\([^()]*\))+|[^)]+)\)`;
+/**
+ * Addresses may contain pairs of brackets. Those with a single one are limited in length. Otherwise, searching long lines
+ * for their ends would take too long.
+ */
+const TARGET = String.raw`\(((?:[^()]|\([^()]*\))+|[^)]{1,2000})\)`;
 /**
  * An address ends at characters that it can't contain, and at Chinese punctuation, because Chinese text has no space in
  * between.

@@ -53,7 +53,7 @@ export function replacePieces(text: string, replace: (piece: ReportPiece) => str
 const BETWEEN_AMOUNTS =
   /^[)\]}/,;:!?）】，。；：、！？]|[([/\\,;:–（【，。；：、！？为和是到与或的]$|^\d.*=$|^[^|]*\|$|^\|[^|]*$|(?<![A-Za-z])(?:US|HK|NT)$/;
 /** Two words in a row, as in "$5 per year or 6$", or an amount and the next Chinese words, as in "票价$5，其中$". */
-const WORDS = /\p{L}{2,}[,;:]?\s+\(?\p{L}{2,}|^\d[^=]*[，。；：、！？]\**\p{Script=Han}/u;
+const WORDS = /\p{L}{2}[,;:]?\s+\(?\p{L}{2}|^\d[^=]*[，。；：、！？]\**\p{Script=Han}/u;
 
 /** Whether the text between two dollar signs is a formula. */
 function isFormula(text: string): boolean {
