@@ -88,7 +88,10 @@ export function cellFormat(code: string, hasLateDates = false): CellFormat {
   function write(value: number | string): string {
     if (typeof value === 'string') return changesText ? formatted(usual, value) : value;
     // Where days count from 1900, Excel shows no time below zero, and its number would be taken for hours.
-    if (value < 0 && (isLate || isDuration || (isDate && value > -1))) return `-${write(-value)}`;
+    if (value < 0 && (isLate || isDuration || (isDate && value > -1))) {
+      // Formats such as "h:mm;;" hide it.
+      return formatted(usual, value) && `-${write(-value)}`;
+    }
     const text = formatted(Number.isSafeInteger(value) ? whole : usual, isLate ? value + LATE_DAYS : value);
     return hasWeekday ? text.replaceAll(`${WEEKDAY}周`, '') : text;
   }
