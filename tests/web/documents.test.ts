@@ -733,7 +733,7 @@ test('texts and shapes of slides have the place, size and number that their file
   const diamond = `<a:xfrm>${place(4_000_000, 4_500_000, 4_000_000, 2_000_000)}</a:xfrm><a:prstGeom prst="diamond"/>`;
   const question = shape('', diamond, paragraph('Is the delay above a minute?'));
   const term = (name: string, text: string) => `<m:${name}><m:r><m:t>${text}</m:t></m:r></m:${name}>`;
-  const load = `<m:f>${term('num', 'V+1')}<m:den><m:sSup>${term('e', 'C')}${term('sup', '2')}</m:sSup></m:den></m:f>`;
+  const load = `${term('r', '2')}<m:f>${term('num', '(V)+(1)')}<m:den><m:sSup>${term('e', 'C')}${term('sup', '2')}</m:sSup></m:den></m:f>`;
   const math = 'xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"';
   const formula = `<a:p><a14:m xmlns:a14="a14"><m:oMath ${math}>${load}</m:oMath></a14:m></a:p>`;
   const choice = `<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"><mc:Choice>${shape('', box, formula)}</mc:Choice><mc:Fallback/></mc:AlternateContent>`;
@@ -763,7 +763,7 @@ test('texts and shapes of slides have the place, size and number that their file
   const flipped = slide.getByText('Flipped');
   expect(await flipped.evaluate((text) => (text as SVGGraphicsElement).getScreenCTM()?.a)).toBeGreaterThan(0);
   expect(await slide.getByText(/^[一二三四]/).allTextContents()).toEqual(['一.', '二.']);
-  await slide.getByText('(V+1)/C²').waitFor();
+  await slide.getByText('2(((V)+(1))/C²)').waitFor();
   // A browser would leave out a line without a height that has a shadow.
   expect(await slide.getByLabel('Level').getAttribute('filter')).toBeNull();
 });

@@ -26,7 +26,7 @@ export function writeFormulas(slide: SlidePart): void {
   }
 }
 
-const OPERANDS = /^(?:[\p{L}\p{M}\p{N}.,]+|\(.*\))$/u;
+const OPERANDS = /^(?:[\p{L}\p{M}\p{N}.,]+|\([^()]*\))$/u;
 const USUAL_ACCENT = '\u0302';
 
 /** Writes a term in one line, such as "(a+b)/c". */
@@ -40,8 +40,10 @@ function lineOf(term: Element): string {
   switch (term.localName) {
     case 't':
       return term.textContent;
-    case 'f':
-      return `${operand('num')}/${operand('den')}`;
+    case 'f': {
+      const fraction = `${operand('num')}/${operand('den')}`;
+      return isFactor(term) ? `(${fraction})` : fraction;
+    }
     case 'sSup':
     case 'sSub':
     case 'sSubSup':
@@ -66,6 +68,11 @@ function lineOf(term: Element): string {
     default:
       return partsOf(term);
   }
+}
+
+/** Whether letters, numbers or brackets touch a term. Behind "3600/h", they would seem to stand below the line. */
+function isFactor({ previousElementSibling: before, nextElementSibling: after }: Element): boolean {
+  return /[\p{L}\p{N})]$/u.test(before?.textContent ?? '') || /^[\p{L}\p{N}(]/u.test(after?.textContent ?? '');
 }
 
 function partsOf(term: Element | undefined): string {
