@@ -178,7 +178,7 @@ export class WorkspaceStore {
     const history = { key: conversationHistoryKey(conversationId) };
     const place = namedDirectory(this.sessionsDirectory, { history });
     const entry = this.catalog().entries.find(
-      ({ state, path }) => state === 'ready' && (realPath(path) ?? path) === place,
+      ({ state, path }) => state === 'ready' && toPosixPath(realPath(path) ?? path) === place,
     );
     if (entry) this.readWorkspace(entry.workspaceId);
   }
