@@ -38,6 +38,8 @@ test.runIf(process.platform === 'linux')(
     await run(
       `${opened}; setsid -f ${opened}; nohup ${opened} > /dev/null & python3 -c 'import os; os.system("${opened}")'`,
     );
+    // What it opened may open something itself when the conversation has ended.
+    await run(`rm -r "$(dirname "$(type -P xdg-open)")"; ${opened}`);
     const known = [1, 2, 3, 5, 7].map((part) => `sleep ${SECONDS}.${part}`);
     await expect.poll(() => runningCommands().sort()).toEqual([...known, `timeout 1h sleep ${SECONDS}.4`]);
     await expect.poll(() => changes.at(-1)?.length).toBe(6);
@@ -47,7 +49,7 @@ test.runIf(process.platform === 'linux')(
     await expect.poll(() => runningCommands()).toContain(`for i in 1 2; do sleep ${SECONDS}.5; done &`);
 
     await stopAllShells();
-    await expect.poll(() => sleeping()).toEqual(Array(4).fill(`sleep ${SECONDS}.6`));
+    await expect.poll(() => sleeping()).toEqual(Array(5).fill(`sleep ${SECONDS}.6`));
     execFileSync('pkill', ['-f', `^sleep ${SECONDS}.6`]);
   },
 );

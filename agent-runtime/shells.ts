@@ -121,16 +121,17 @@ export function startShell(bash: string, command: string, { cwd, env }: { cwd: s
 function provideOpener({ PATH = '' }: NodeJS.ProcessEnv): NonNullable<typeof opener> {
   const program = process.platform === 'linux' ? onSearchPath('xdg-open') : undefined;
   if (program === undefined) return { folder: '', variables: {} };
+  const command = `env -u ${MARK.name} setsid -f '${program}' "$@"`;
+  // A login shell sets the search path anew, but every Bash knows the function, also in a terminal that stays open when
+  // the folder is gone.
+  const known = { 'BASH_FUNC_xdg-open%%': `() { ${command}; }` };
   try {
     const folder = mkdtempSync(join(tmpdir(), 'orbanquel-opener-'));
-    const file = join(folder, 'xdg-open');
-    writeFileSync(file, `#!/bin/sh\nexec env -u ${MARK.name} setsid -f '${program}' "$@"\n`, { mode: 0o755 });
-    // A login shell sets the search path anew, but every Bash knows the function.
-    const variables = { PATH: folder + delimiter + PATH, 'BASH_FUNC_xdg-open%%': `() { '${file}' "$@"; }` };
-    return { folder, variables };
+    writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\nexec ${command}\n`, { mode: 0o755 });
+    return { folder, variables: { ...known, PATH: folder + delimiter + PATH } };
   } catch {
     // The disk may be full, which mustn't keep the agent from making room.
-    return { folder: '', variables: {} };
+    return { folder: '', variables: known };
   }
 }
 
