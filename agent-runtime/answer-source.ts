@@ -260,15 +260,17 @@ export class AnswerSource {
     const concessions = new Concessions(history, () => this.runStart);
     for (;;) {
       const model = this.nextModel();
-      const entries = withoutTexts(history.entries, concessions.of(model.record).texts);
+      const { texts, hasInstructionsInside = false } = concessions.of(model.record);
+      const entries = withoutTexts(history.entries, texts);
       const plan = planCompaction(entries, this.requests.window(model));
       if (!plan) throw new Error(NOTHING_TO_COMPACT);
       try {
-        const summary = await summarise(plan, model, signal);
+        const summary = await summarise(plan, model, hasInstructionsInside, signal);
         if (concessions.accept(model.record)) return { summary, firstKeptId: plan.firstKeptId };
       } catch (error) {
-        const isFiltered = error instanceof ModelFailure && error.refused === 'content';
-        if (!isFiltered || !concessions.arrange(model.record, error, plan.replaced)) throw error;
+        if (!(error instanceof ModelFailure)) throw error;
+        const isFiltered = error.refused === 'content' && concessions.arrange(model.record, error, plan.replaced);
+        if (!isFiltered && !concessions.cure(model.record, error)) throw error;
       }
     }
   }

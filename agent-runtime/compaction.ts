@@ -5,6 +5,7 @@ import { outputLimitOf, type UsableModel } from './model-catalogue.ts';
 import { type ContextRow, estimateTokens, messageTokens, sinceCompaction, summaryRow } from './model-context.ts';
 import { ModelFailure } from './wire/model-failure.ts';
 import type { ModelRequest } from './wire/protocol.ts';
+import { withInstructionsInside } from './wire/turns.ts';
 
 /** Decides which part of the conversation a summary replaces, and has the model write it. */
 
@@ -99,12 +100,15 @@ function firstKeptIndex(entries: readonly HistoryEntry[], budget: number): numbe
 export async function summarise(
   { contextWindow, transcript, task }: CompactionPlan,
   model: UsableModel,
+  hasInstructionsInside: boolean,
   signal: AbortSignal,
 ): Promise<string> {
   let summary = '';
   for (let length = transcript.length; summary === ''; length /= 2) {
     try {
-      summary = (await askForSummary(shorten(transcript, length), contextWindow, model, signal)).trim();
+      summary = (
+        await askForSummary(shorten(transcript, length), contextWindow, model, hasInstructionsInside, signal)
+      ).trim();
       if (summary === '') throw new Error('The model gave no summary');
     } catch (error) {
       const isTooLong = error instanceof ModelFailure && error.refused === 'length';
@@ -119,6 +123,7 @@ async function askForSummary(
   transcript: string,
   contextWindow: number,
   model: UsableModel,
+  hasInstructionsInside: boolean,
   signal: AbortSignal,
 ): Promise<string> {
   const request: ModelRequest = {
@@ -142,7 +147,7 @@ async function askForSummary(
   };
   // This tells the summary from thoughts, however they are sent.
   const builder = new AnswerBuilder(answer, () => {});
-  await model.protocol.ask(request, builder);
+  await model.protocol.ask(hasInstructionsInside ? withInstructionsInside(request) : request, builder);
   builder.finish();
   return textOf(answer);
 }

@@ -16,6 +16,8 @@ import { answersToLastQuestion, isAnswerOf } from './wire/turns.ts';
 export interface Concession {
   /** Thinking from before the last question is left out. */
   isShort?: boolean;
+  /** The instructions stand before the user's first words. */
+  hasInstructionsInside?: boolean;
   /** A short answer stands between the results of tools and what the user says. */
   hasAnswersBetween?: boolean;
   wantsThinking?: ModelRequest['wantsThinking'];
@@ -85,15 +87,23 @@ export class Concessions {
     return this.trial.isProbe === true;
   }
 
+  /** Changes the next request if the service names a cause that this cures, without leaving anything out. */
+  cure(model: ModelRecord, { refused }: ModelFailure): boolean {
+    const { hasInstructionsInside, hasAnswersBetween, wantsThinking, hasAllMembers } = this.of(model);
+    if (refused === 'turns' && !hasAnswersBetween) return this.settle({ hasAnswersBetween: true });
+    // Some templates take the instructions for a turn.
+    if ((refused === 'instructions' || refused === 'turns') && !hasInstructionsInside) {
+      return this.settle({ hasInstructionsInside: true });
+    }
+    if (refused === 'members' && !hasAllMembers) return this.settle({ hasAllMembers: true });
+    if (refused !== 'thinking' || wantsThinking === 'always') return false;
+    return this.settle({ wantsThinking: wantsThinking ? 'always' : 'with calls' });
+  }
+
   /** Arranges the next attempt after a refusal. Returns false if there is nothing left to try. */
   arrange(model: ModelRecord, failure: ModelFailure, written: readonly ContextRow[]): boolean {
     const { refused, status = 0 } = failure;
-    const { hasAnswersBetween, wantsThinking, hasAllMembers } = this.of(model);
-    if (refused === 'turns' && !hasAnswersBetween) return this.settle({ hasAnswersBetween: true });
-    if (refused === 'members' && !hasAllMembers) return this.settle({ hasAllMembers: true });
-    if (refused === 'thinking' && wantsThinking !== 'always') {
-      return this.settle({ wantsThinking: wantsThinking ? 'always' : 'with calls' });
-    }
+    if (this.cure(model, failure)) return true;
     const isAboutContent = refused === 'content';
     if (refused && INCURABLE.includes(refused)) return false;
     if (!CURABLE.includes(refused) && !REFUSALS.includes(status)) return false;

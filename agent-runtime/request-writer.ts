@@ -13,7 +13,7 @@ import { showPictures } from './shown-pictures.ts';
 import type { Toolbox } from './toolbox.ts';
 import type { ModelFailure } from './wire/model-failure.ts';
 import type { ModelRequest } from './wire/protocol.ts';
-import { withAnswersBetween } from './wire/turns.ts';
+import { withAnswersBetween, withInstructionsInside } from './wire/turns.ts';
 
 export interface RequestParts {
   history: History;
@@ -93,7 +93,7 @@ export class RequestWriter {
       tools,
       signal,
     };
-    return { request, askedWith };
+    return { request: concession.hasInstructionsInside ? withInstructionsInside(request) : request, askedWith };
   }
 
   /** The size of the next request in tokens. */

@@ -151,7 +151,7 @@ function requestBody(request: ModelRequest, outputLimit: number, thinkingForm: J
   return {
     model: model.id,
     max_tokens: outputLimit,
-    system: [{ type: 'text', text: system, ...CACHED }],
+    ...(system === '' ? {} : { system: [{ type: 'text', text: system, ...CACHED }] }),
     messages: requestMessages(request, isThinking),
     ...(tools.length === 0
       ? {}

@@ -184,7 +184,7 @@ function requestBody(request: ModelRequest): JsonRecord {
   const { model, system, tools } = request;
   return {
     model: model.id,
-    messages: [{ role: 'system', content: system }, ...requestMessages(request)],
+    messages: [...(system === '' ? [] : [{ role: 'system', content: system }]), ...requestMessages(request)],
     ...(tools.length === 0 ? {} : { tools: tools.map((tool) => ({ type: 'function', function: tool })) }),
     stream: true,
   };

@@ -116,7 +116,7 @@ function requestBody({ model, messages: allMessages, outputLimit, system, tools 
   const callId = callIdsFor(model, messages);
   const own = ownAnswers(model, messages);
   return {
-    systemInstruction: { parts: [{ text: system }] },
+    ...(system === '' ? {} : { systemInstruction: { parts: [{ text: system }] } }),
     contents: turnsOf(messages).map((turn) =>
       turn.role === 'assistant'
         ? { role: 'model', parts: answerParts(turn, callId, own.has(turn)) }

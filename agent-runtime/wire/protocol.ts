@@ -21,6 +21,7 @@ export interface ModelRequest {
   /** The limit for the answer. Without one the server decides. */
   outputLimit: number | undefined;
   thinkingLevel: ThinkingLevel;
+  /** Empty if the instructions are in the messages. */
   system: string;
   /** Every tool call is followed by its result, and every picture has its data. */
   messages: Message[];

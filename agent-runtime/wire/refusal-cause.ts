@@ -4,6 +4,7 @@
  * - "length": the conversation has grown too long.
  * - "limit": the member that limits the answer.
  * - "thinking": thinking that the service wants back is missing.
+ * - "instructions": the model knows no other words than the user's and its own.
  * - "turns": the user speaks where the model should.
  * - "members": a message lacks a member that most services don't need.
  * - "pictures": the model can't see. Some servers report this as a fault of their own.
@@ -23,6 +24,7 @@ export type RefusalCause =
   | 'limit'
   | 'loading'
   | 'thinking'
+  | 'instructions'
   | 'turns'
   | 'members'
   | 'pictures'
@@ -139,6 +141,19 @@ const SIGNS: readonly Signs[] = [
       /(missing|requires?|缺少).{0,20}reasoning_content/i,
     ],
     except: /not (allowed|supported|permitted)|signature|cannot be modified|effort|budget/i,
+  },
+  {
+    cause: 'instructions',
+    isPossible: (status) => !isNoAccess(status),
+    words: [
+      /\b(system|developer)(\b|_).{0,30}(\bnot|n't|\bun) ?(supported|enabled|allowed|accepted|permitted|valid)/i,
+      /(\bnot|n't) (support|allow|accept|have)\b.{0,30}\b(system|developer)\b\W{1,3}(role|message|prompt|instruct|with)/i,
+      /\b(invalid|unknown|unsupported|unexpected)\b.{0,20}\brole\W{1,3}(system|developer)\b/i,
+      /\bonly\b.{0,20}\buser\b.{0,20}\bassistant\b.{0,20}\brole/i,
+      /\b(unknown|unrecogni[sz]ed|unsupported)\b.{0,30}\b(system_?instruction|instructions)\b|\bsystem: extra inputs/i,
+      /不支持.{0,10}(system|系统).{0,3}(角色|消息|提示|指令|role)/i,
+      /(system|系统).{0,3}(角色|消息|提示|指令|role).{0,5}不(支持|允许)/i,
+    ],
   },
   {
     cause: 'turns',

@@ -124,7 +124,7 @@ function requestBody(request: ModelRequest): JsonRecord {
   const { model, outputLimit, system, tools } = request;
   return {
     model: model.id,
-    instructions: system,
+    ...(system === '' ? {} : { instructions: system }),
     input: inputItems(request),
     ...(tools.length === 0 ? {} : { tools: tools.map((tool) => ({ type: 'function', ...tool, strict: false })) }),
     ...(outputLimit === undefined ? {} : { max_output_tokens: outputLimit }),

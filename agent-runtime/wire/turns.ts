@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import type { ImagePart, TextPart } from '../../contracts/extension.ts';
 import type { ModelRecord } from '../../contracts/model-library.ts';
 import { type AssistantMessage, type Message, partsOf, type ToolResultMessage, toolCallsOf } from '../messages.ts';
+import type { ModelRequest } from './protocol.ts';
 
 /** Prepares a conversation in ways that every wire protocol needs before writing it in its own form. */
 
@@ -48,6 +49,12 @@ export function partsWithPictures({ results, parts }: UserTurn): (TextPart | Ima
     return found.length === 0 ? [] : [{ type: 'text', text: `Pictures from ${toolName}:` }, ...found];
   });
   return [...pictures, ...parts];
+}
+
+/** Puts the instructions before the user's first words. */
+export function withInstructionsInside(request: ModelRequest): ModelRequest {
+  const instructions: Message = { role: 'user', content: request.system, timestamp: 0 };
+  return { ...request, system: '', messages: [instructions, ...request.messages] };
 }
 
 /**

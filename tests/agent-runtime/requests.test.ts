@@ -81,6 +81,25 @@ it("continues without thinking that another account doesn't accept, even in the 
   expect(lastText(agent)).toMatchObject([{ text: 'Done.' }]);
 });
 
+it.each([
+  ['System role not supported', 1],
+  ['Conversation roles must alternate user/assistant/user/assistant/...', 2],
+])('puts the instructions before the first message once a service has answered "%s"', async (error, refusals) => {
+  const first = startAgent({ baseUrl: server.baseUrl, parameters: ['--system-prompt', 'Be brief.'] });
+  server.play(({ messages }) => (messages[0]?.role === 'user' ? { text: 'Yes.' } : { status: 500, error }));
+  await first.run('One');
+  await first.run('Two');
+  await first.stop();
+  const { folder } = first;
+  await startAgent({ baseUrl: server.baseUrl, folder, parameters: ['--system-prompt', 'Be brief.'] }).run('Three');
+
+  const accepted = server.requests.slice(refusals).map(({ messages }) => messages);
+  expect(accepted.map(({ length }) => length)).toEqual([1, 3, 5]);
+  expect(accepted[0]?.[0]?.content).toMatch(/^Be brief\.[\s\S]*One$/);
+  expect(accepted[2]?.slice(0, 3)).toEqual(accepted[1]);
+  expect(accepted[1]?.slice(0, 1)).toEqual(accepted[0]);
+});
+
 it('asks for a shorter answer if the window has no room for the longest one', async () => {
   const agent = startAgent({ baseUrl: server.baseUrl, model: { maxTokens: 8_192 } });
   server.play(({ max_tokens }) =>

@@ -263,4 +263,14 @@ const openai: Service = {
   }),
 };
 
-export const SERVICES = { qwen, kimi, mistral, claude, gemini, deepseek, glm, openai };
+/** Its template knows no instructions. */
+const gemma: Service = {
+  ...mistral,
+  refusal(request) {
+    const roles = request.messages.map(({ role }) => role);
+    if (roles.includes('system')) return refuse(500, 'System role not supported');
+    return mistral.refusal(request);
+  },
+};
+
+export const SERVICES = { qwen, kimi, mistral, claude, gemini, deepseek, glm, openai, gemma };
