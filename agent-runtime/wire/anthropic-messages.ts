@@ -4,6 +4,7 @@ import type { ModelRecord } from '../../contracts/model-library.ts';
 import { type AssistantMessage, type Message, toolCallsOf } from '../messages.ts';
 import { postForEvents } from './event-stream.ts';
 import { ModelFailure } from './model-failure.ts';
+import { askWithMembers, leftOut, type OptionalMembers } from './optional-members.ts';
 import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protocol.ts';
 import { askInForms } from './thinking-forms.ts';
 import { answersToLastQuestion, callIdsFor, ownAnswers, toolName, turnsOf, type UserTurn } from './turns.ts';
@@ -45,6 +46,13 @@ function withVersion(baseUrl: string): string {
   return /\/v\d+$/.test(baseUrl) ? baseUrl : `${baseUrl}/v1`;
 }
 
+const OPTIONAL: OptionalMembers = {
+  cache_control: leftOut,
+  is_error: leftOut,
+  display: leftOut,
+  output_config: leftOut,
+};
+
 /** The longest answers of models that refused the limit of a request, by address and model. */
 const longestAnswers = new Map<string, number>();
 
@@ -54,7 +62,9 @@ async function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd
   const outputLimit = Math.min(wanted, longestAnswers.get(server) ?? wanted);
   try {
     return await askInForms(model, thinkingForms(request, outputLimit), (form) =>
-      readAnswer(request, requestBody(request, outputLimit, form), answer),
+      askWithMembers(model, requestBody(request, outputLimit, form), { optional: OPTIONAL }, (fitting) =>
+        readAnswer(request, fitting, answer),
+      ),
     );
   } catch (error) {
     const told = error instanceof ModelFailure && error.refused === 'limit' ? error.message.match(/\d{4,}/g) : null;

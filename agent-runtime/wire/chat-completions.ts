@@ -3,6 +3,7 @@ import type { ImagePart, TextPart } from '../../contracts/extension.ts';
 import { type AssistantMessage, TAGGED, toolCallsOf, type Usage } from '../messages.ts';
 import { bearer, postForEvents, STREAM_END } from './event-stream.ts';
 import { ModelFailure } from './model-failure.ts';
+import { askWithMembers, leftOut, type OptionalMembers } from './optional-members.ts';
 import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protocol.ts';
 import { askInForms } from './thinking-forms.ts';
 import { callIdsFor, dataUrl, ownAnswers, partsWithPictures, resultText, toolName, turnsOf } from './turns.ts';
@@ -22,51 +23,26 @@ const REASONING_FIELDS = ['reasoning_content', 'reasoning'];
 /** Sent for thinking that the server wants back and that nobody has. */
 const NO_THINKING = '…';
 
-function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
-  const { model, thinkingLevel } = request;
-  const effort = thinkingLevel === 'off' ? model.lowestThinking : thinkingLevel;
-  const body = requestBody(request);
-  return askInForms(model, effort === undefined ? [] : [{ reasoning_effort: effort }], (form) =>
-    askWithOptions(request, (options) => readAnswer(request, { ...body, ...options, ...form }, answer)),
-  );
-}
-
 /**
  * The inventor of the protocol renamed the member that limits the answer, and refuses the old name, which is the only
  * one that most others know.
  */
-const LIMIT_NAMES = ['max_tokens', 'max_completion_tokens'];
-/** The members that servers refused, by address and model, for the lifetime of the process. */
-const refusedMembers = new Map<string, Set<string>>();
+const OPTIONAL: OptionalMembers = {
+  stream_options: leftOut,
+  max_tokens: (limit) => ({ max_completion_tokens: limit }),
+  max_completion_tokens: leftOut,
+};
 
-/** Calls `ask` with the members that a server may not know, and leaves out or renames those that it names as a fault. */
-async function askWithOptions(
-  { model, outputLimit }: ModelRequest,
-  ask: (options: JsonRecord) => Promise<AnswerEnd>,
-): Promise<AnswerEnd> {
-  const server = `${model.baseUrl} ${model.id}`;
-  const isInventor = model.baseUrl.startsWith('https://api.openai.com/');
-  const refused = new Set(refusedMembers.get(server) ?? (isInventor ? LIMIT_NAMES.slice(0, 1) : []));
-  for (;;) {
-    const limitName = outputLimit === undefined ? undefined : LIMIT_NAMES.find((name) => !refused.has(name));
-    const options = {
-      ...(refused.has('stream_options') ? {} : { stream_options: { include_usage: true } }),
-      ...(limitName === undefined ? {} : { [limitName]: outputLimit }),
-    };
-    try {
-      const end = await ask(options);
-      refusedMembers.set(server, refused);
-      return end;
-    } catch (error) {
-      const named = Object.keys(options).find((name) => error instanceof ModelFailure && isAboutMember(error, name));
-      if (named === undefined) throw error;
-      refused.add(named);
-    }
-  }
-}
-
-function isAboutMember({ status, refused, message }: ModelFailure, name: string): boolean {
-  return (status === 400 || status === 422) && refused !== 'length' && new RegExp(`\\b${name}\\b`).test(message);
+function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
+  const { model, thinkingLevel } = request;
+  const effort = thinkingLevel === 'off' ? model.lowestThinking : thinkingLevel;
+  const body = requestBody(request);
+  const unknown = model.baseUrl.startsWith('https://api.openai.com/') ? ['max_tokens'] : [];
+  return askInForms(model, effort === undefined ? [] : [{ reasoning_effort: effort }], (form) =>
+    askWithMembers(model, { ...body, ...form }, { optional: OPTIONAL, unknown }, (fitting) =>
+      readAnswer(request, fitting, answer),
+    ),
+  );
 }
 
 async function readAnswer(request: ModelRequest, body: JsonRecord, answer: AnswerSink): Promise<AnswerEnd> {
@@ -181,12 +157,14 @@ function readUsage(value: unknown): Usage | undefined {
 }
 
 function requestBody(request: ModelRequest): JsonRecord {
-  const { model, system, tools } = request;
+  const { model, outputLimit, system, tools } = request;
   return {
     model: model.id,
     messages: [...(system === '' ? [] : [{ role: 'system', content: system }]), ...requestMessages(request)],
     ...(tools.length === 0 ? {} : { tools: tools.map((tool) => ({ type: 'function', function: tool })) }),
     stream: true,
+    stream_options: { include_usage: true },
+    ...(outputLimit === undefined ? {} : { max_tokens: outputLimit }),
   };
 }
 

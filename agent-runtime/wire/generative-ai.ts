@@ -11,8 +11,10 @@ import {
 } from '../messages.ts';
 import { postForEvents } from './event-stream.ts';
 import { ModelFailure } from './model-failure.ts';
+import { askWithMembers, leftOut, type OptionalMembers } from './optional-members.ts';
 import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protocol.ts';
 import { askInForms } from './thinking-forms.ts';
+import { hasProperties, olderSchema } from './tool-schemas.ts';
 import {
   answersToLastQuestion,
   callIdsFor,
@@ -51,10 +53,24 @@ function withVersion(baseUrl: string): string {
   return /\/v\d+(?:alpha|beta)?$/.test(baseUrl) ? baseUrl : `${baseUrl}/v1beta`;
 }
 
+const OPTIONAL: OptionalMembers = {
+  parametersJsonSchema(value) {
+    const schema = asRecord(value) ?? {};
+    return hasProperties(schema) ? { parameters: olderSchema(schema) } : {};
+  },
+  /** Of tool calls and their results. Servers that don't know it go by their order. */
+  id: leftOut,
+};
+
 function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
   const { generationConfig, ...body } = requestBody(request);
   return askInForms(request.model, thinkingForms(request), (form) =>
-    readAnswer(request, { ...body, generationConfig: { ...generationConfig, ...form } }, answer),
+    askWithMembers(
+      request.model,
+      { ...body, generationConfig: { ...generationConfig, ...form } },
+      { optional: OPTIONAL },
+      (fitting) => readAnswer(request, fitting, answer),
+    ),
   );
 }
 

@@ -408,6 +408,25 @@ it("doesn't try every form again for a fault that none of them cures", async () 
   expect(server.requests.length - before).toBe(4);
 });
 
+it.each<[keyof typeof ends, string, (name: string) => string]>([
+  ['anthropic-messages', 'cache_control', (name) => `system.0.${name}: Extra inputs are not permitted`],
+  ['openai-responses', 'store', (name) => `Unrecognized request argument supplied: ${name}`],
+  ['google-generative-ai', 'id', (name) => `Unknown name "${name}" at 'contents[1].parts[0]': Cannot find field.`],
+])("%s: leaves out %s for a gateway that doesn't know it, but not of what tools get", async (api, name, refusal) => {
+  const before = server.requests.length;
+  const call = { type: 'toolCall' as const, id: 'own', name: 'read', arguments: { [name]: 'of the tool' } };
+  const script: Script = (request) => {
+    const { path: _, ...sent } = request;
+    const own = JSON.stringify(sent).replaceAll(/"[^"]*":"of the tool"/g, '');
+    return own.includes(`"${name}":`) ? { status: 400, error: refusal(name) } : { events: ends[api] };
+  };
+  for (let round = 0; round < 2; round += 1) {
+    const { request } = await ask(api, [question, assistant([call])], script, { id: `older-${name}` });
+    expect(JSON.stringify(request)).toContain('of the tool');
+  }
+  expect(server.requests.length - before).toBe(3);
+});
+
 it("leaves refusals of the history's content to the code that writes it", async () => {
   const error = 'messages.1.content.0: `thinking` blocks in the latest assistant message cannot be modified';
   const before = server.requests.length;

@@ -3,6 +3,7 @@ import type { ImagePart, TextPart } from '../../contracts/extension.ts';
 import type { AssistantMessage, Usage } from '../messages.ts';
 import { bearer, postForEvents, streamFailure } from './event-stream.ts';
 import { ModelFailure } from './model-failure.ts';
+import { askWithMembers, leftOut, type OptionalMembers } from './optional-members.ts';
 import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protocol.ts';
 import { askInForms } from './thinking-forms.ts';
 import { callIdsFor, dataUrl, ownAnswers, partsWithPictures, resultText, toolName, turnsOf } from './turns.ts';
@@ -18,10 +19,21 @@ export const responses: WireProtocol = {
   ask,
 };
 
+const OPTIONAL: OptionalMembers = {
+  store: leftOut,
+  strict: leftOut,
+  include: leftOut,
+  detail: leftOut,
+  phase: leftOut,
+  max_output_tokens: leftOut,
+};
+
 function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
   const body = requestBody(request);
   return askInForms(request.model, reasoningForms(request), (form) =>
-    readAnswer(request, { ...body, ...form }, answer),
+    askWithMembers(request.model, { ...body, ...form }, { optional: OPTIONAL }, (fitting) =>
+      readAnswer(request, fitting, answer),
+    ),
   );
 }
 

@@ -273,4 +273,65 @@ const gemma: Service = {
   },
 };
 
-export const SERVICES = { qwen, kimi, mistral, claude, gemini, deepseek, glm, openai, gemma };
+/** Gateways of earlier days know only what the services knew then. */
+const unknownMember = (request: ChatRequest, ...names: string[]) => {
+  // The schemas of tools have members of their own.
+  const sent = JSON.stringify(request, (name, value) => (name === 'parameters' ? undefined : value));
+  return names.find((name) => sent.includes(`"${name}":`));
+};
+
+const olderClaude: Service = {
+  ...claude,
+  refusal(request) {
+    const name = unknownMember(request, 'cache_control');
+    return name ? refuse(400, `system.0.${name}: Extra inputs are not permitted`) : claude.refusal(request);
+  },
+};
+
+const olderOpenai: Service = {
+  ...openai,
+  refusal(request) {
+    const name = unknownMember(request, 'store', 'strict', 'detail', 'phase');
+    return name ? refuse(400, `Unrecognized request argument supplied: ${name}`) : openai.refusal(request);
+  },
+};
+
+function olderSchemaFault({ type, properties, items, anyOf, ...others }: Item): string | undefined {
+  const unknown = Object.keys(others).find((name) => !['description', 'required', 'enum'].includes(name));
+  if (unknown) return `Unknown name "${unknown}": Cannot find field.`;
+  if (Array.isArray(type)) return 'Unknown name "type": Proto field is not repeating, cannot start list.';
+  if (others.enum && type !== 'string') return 'enum: only allowed for STRING type';
+  const members = Object.values((properties ?? {}) as Record<string, Item>);
+  if (type === 'object' && members.length === 0) return 'properties: should be non-empty for OBJECT type';
+  if (type === 'array' && !items) return 'items: missing field.';
+  const inner = [...members, ...(items ? [items as Item] : []), ...list(anyOf)];
+  return inner.map(olderSchemaFault).find(Boolean);
+}
+
+const olderGemini: Service = {
+  ...gemini,
+  model: { id: 'gemma-3' },
+  refusal(request) {
+    if (request.systemInstruction) return refuse(400, 'Developer instruction is not enabled for models/gemma-3');
+    const name = unknownMember(request, 'parametersJsonSchema', 'id');
+    if (name) return refuse(400, `Invalid JSON payload received. Unknown name "${name}" at 'x': Cannot find field.`);
+    const declared = list(request.tools).flatMap(({ functionDeclarations }) => list(functionDeclarations));
+    const fault = declared.map(({ parameters }) => parameters && olderSchemaFault(parameters as Item)).find(Boolean);
+    return fault ? refuse(400, `Invalid JSON payload received. ${fault}`) : gemini.refusal(request);
+  },
+};
+
+export const SERVICES = {
+  qwen,
+  kimi,
+  mistral,
+  claude,
+  gemini,
+  deepseek,
+  glm,
+  openai,
+  gemma,
+  olderClaude,
+  olderOpenai,
+  olderGemini,
+};

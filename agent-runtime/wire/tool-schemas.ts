@@ -1,0 +1,39 @@
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+
+/** Writes the schemas of tools as services accept them that know only a part of the language. */
+
+/**
+ * Writes a schema with the few words that older servers know. These refuse objects without properties, so the model
+ * sends JSON texts for them, which the toolbox unpacks.
+ */
+export function olderSchema(schema: JsonRecord): JsonRecord {
+  const { type, description, properties, required, items, anyOf = schema.oneOf, const: only } = schema;
+  const values = schema.enum ?? (only === undefined ? undefined : [only]);
+  const said = description === undefined ? {} : { description };
+  if (Array.isArray(anyOf)) {
+    const choices = anyOf.filter(({ type }) => type !== 'null').map((choice) => olderSchema(choice));
+    return choices.length === 1 ? { ...choices[0], ...said } : { ...said, anyOf: choices };
+  }
+  if (type === 'array') return { ...said, type, items: olderSchema(asRecord(items) ?? {}) };
+  if (hasProperties(schema)) {
+    return {
+      ...said,
+      type: 'object',
+      properties: mapSchemas(properties, olderSchema),
+      ...(required ? { required } : {}),
+    };
+  }
+  if (type === undefined || type === 'object') {
+    return { type: 'string', description: [description, 'A JSON text.'].filter(Boolean).join(' ') };
+  }
+  return { ...said, type, ...(type === 'string' && values ? { enum: values } : {}) };
+}
+
+export function hasProperties({ properties }: JsonRecord): boolean {
+  return Object.keys(asRecord(properties) ?? {}).length > 0;
+}
+
+function mapSchemas(properties: unknown, change: (schema: JsonRecord, name: string) => JsonRecord): JsonRecord {
+  const schemas = Object.entries(asRecord(properties) ?? {});
+  return Object.fromEntries(schemas.map(([name, schema]) => [name, change(asRecord(schema) ?? {}, name)]));
+}
