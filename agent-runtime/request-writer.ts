@@ -13,6 +13,7 @@ import { showPictures } from './shown-pictures.ts';
 import type { Toolbox } from './toolbox.ts';
 import type { ModelFailure } from './wire/model-failure.ts';
 import type { ModelRequest } from './wire/protocol.ts';
+import { withSingleTypes } from './wire/tool-schemas.ts';
 import { withAnswersBetween, withInstructionsInside } from './wire/turns.ts';
 
 export interface RequestParts {
@@ -164,7 +165,7 @@ export class RequestWriter {
     return this.parts.toolbox
       .list()
       .filter((tool) => tool.active)
-      .map(({ name, description, parameters }) => ({ name, description, parameters }));
+      .map(({ name, description, parameters }) => ({ name, description, parameters: withSingleTypes(parameters) }));
   }
 }
 

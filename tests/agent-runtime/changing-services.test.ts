@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { type ChatRequest, type ModelServer, startModelServer } from '../model-server/model-server.ts';
 import { type Said, SERVICES } from '../model-server/strict-rules.ts';
@@ -10,6 +11,12 @@ import { agentFolder, messagesOf, startAgent } from './agent-process.ts';
  * Long conversations that change between services, each with its own rules and a filter, in the middle of everything
  * that users do. Whatever a service refuses, the next message is answered, and nothing harmless is forgotten.
  */
+
+/** Its tools have schemas of every kind. */
+const MAPS = fileURLToPath(
+  new URL('../../modules/capabilities/geo/extensions/vo-ror-erodizirizize.mjs', import.meta.url),
+);
+const parameters = ['--extension', MAPS];
 
 type Name = keyof typeof SERVICES;
 const NAMES = Object.keys(SERVICES) as Name[];
@@ -66,7 +73,7 @@ it.each(Array.from({ length: COUNT }, (_, index) => index + 1))(
     );
     writeFileSync(join(folder, 'agent', 'models.json'), JSON.stringify({ providers }));
     writeFileSync(join(folder, 'workspace', 'dot.png'), pngOf(2, 2));
-    let agent = startAgent({ folder });
+    let agent = startAgent({ folder, parameters });
     /** What every request must contain, unless the filter of its service refuses it. */
     let said: string[] = [];
     log.length = 0;
@@ -127,7 +134,7 @@ it.each(Array.from({ length: COUNT }, (_, index) => index + 1))(
       },
       async 'is opened again'() {
         await agent.stop();
-        agent = startAgent({ folder });
+        agent = startAgent({ folder, parameters });
       },
       async 'is compacted'() {
         const { success, error } = await agent.request({ type: 'compact' });

@@ -269,6 +269,7 @@ const gemma: Service = {
   refusal(request) {
     const roles = request.messages.map(({ role }) => role);
     if (roles.includes('system')) return refuse(500, 'System role not supported');
+    if (/"type":\[/.test(JSON.stringify(request.tools))) return refuse(400, 'type: expected a string, found a list');
     return mistral.refusal(request);
   },
 };
