@@ -238,3 +238,27 @@ test('a map that opens while its user looks elsewhere is there when they return'
   await page.evaluate('come()');
   await page.getByRole('button', { name: 'Save screenshot' }).and(page.locator(':enabled')).waitFor();
 });
+
+test('a map shows all that it is about in every width, until its user looks at a part of it', async () => {
+  const scene: GeoScene = {
+    view: { mode: 'bounds', bounds: [0, 0, 1, 0.1] },
+    basemap: { id: 'none' },
+    sources: [{ id: 's', type: 'geojson-inline', data: { type: 'FeatureCollection', features: [] } }],
+    layers: [{ id: 'l', sourceId: 's', type: 'circle', encoding: { radius: { mode: 'constant', value: 4 } } }],
+    metadata: { title: 'Town' },
+  };
+  const page = await openMap(scene, '');
+  const scale = page.locator('.maplibregl-ctrl-scale');
+  const whole = await scale.textContent();
+  await page.setViewportSize({ width: 400, height: 720 });
+  await expect.poll(() => scale.textContent()).not.toBe(whole);
+
+  const narrow = await scale.textContent();
+  await page.getByRole('button', { name: 'Zoom out' }).click();
+  await expect.poll(() => scale.textContent()).not.toBe(narrow);
+  const chosen = await scale.textContent();
+  expect(chosen).not.toBe(whole);
+  await page.setViewportSize({ width: 1280, height: 720 });
+  await page.locator('.map-canvas').hover();
+  expect(await scale.textContent()).toBe(chosen);
+});

@@ -67,6 +67,8 @@ export class GeoMapRuntime {
   private conversationId: string | undefined;
   private revision = 0;
   private visualizationId = '';
+  /** The agent's view that the map shows, until the user moves it. */
+  private shownView: GeoView | undefined;
   /** The ids of the map layers that each of the scene's layers consists of, lowest first. */
   private readonly layerIds = new Map<string, readonly string[]>();
   private readonly visibilityOverrides = new Map<string, boolean>();
@@ -244,6 +246,12 @@ export class GeoMapRuntime {
     map.on('sourcedataloading', ({ sourceId }) => this.followLoading(map, sourceId));
     map.on('sourcedata', ({ sourceId }) => this.followLoading(map, sourceId));
     map.on('idle', () => this.endLoading());
+    map.on('movestart', ({ originalEvent }) => {
+      if (originalEvent) this.shownView = undefined;
+    });
+    map.on('resize', () => {
+      if (this.shownView?.mode === 'bounds') this.applyView(this.shownView, 0);
+    });
     let isLoaded = false;
     map.on('error', ({ error, ...event }) => {
       const source = sceneSourceId((event as { sourceId?: string }).sourceId);
@@ -371,6 +379,7 @@ export class GeoMapRuntime {
 
   private applyView(view: GeoView, duration: number): void {
     const map = this.liveMap();
+    this.shownView = view;
     if (view.mode === 'bounds') map.fitBounds(view.bounds, { padding: view.padding ?? DEFAULT_PADDING, duration });
     else if (duration > 0) map.easeTo({ center: view.center, zoom: view.zoom, duration });
     else map.jumpTo({ center: view.center, zoom: view.zoom });
