@@ -94,9 +94,8 @@ function olderSheet(content: string, encoding: FileContent['encoding']): FirstSh
 
 /** The library skips cells that have a number but no text. Scripts write such cells into files of the open format. */
 function openValues(xml: string): string {
-  return xml.replace(
-    /(<table:table-cell\s[^>]*\soffice:(?:date-|time-|boolean-)?value=[^>]*)\/>/g,
-    '$1></table:table-cell>',
+  return xml.replace(/<table:table-cell\s[^<>]*\/>/g, (cell) =>
+    /\soffice:(?:date-|time-|boolean-)?value=/.test(cell) ? `${cell.slice(0, -2)}></table:table-cell>` : cell,
   );
 }
 

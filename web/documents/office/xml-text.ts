@@ -18,7 +18,7 @@ export function plainXml(xml: string): string {
  * write a plain ">" in attributes.
  */
 export function tagsOf(xml: string, name: string): string[] {
-  return xml.match(new RegExp(`<(?:\\w+:)?${name}(?=[\\s/>])(?:[^>"']|"[^"]*"|'[^']*')*>`, 'g')) ?? [];
+  return xml.match(new RegExp(`<(?:\\w+:)?${name}(?=[\\s/>])(?:[^<>"']|"[^<"]*"|'[^<']*')*>`, 'g')) ?? [];
 }
 
 export function attributeOf(tag: string, name: string): string | undefined {
@@ -40,7 +40,7 @@ export function richTextOf(xml: string): string {
   const spoken = xml.replace(/<(?:\w+:)?rPh[\s>][\s\S]*?<\/(?:\w+:)?rPh>/g, '');
   for (const run of spoken.split(/<\/(?:\w+:)?r>/)) {
     const place = attributeOf(tagsOf(run, 'vertAlign')[0] ?? '', 'val') ?? '';
-    for (const [, piece = ''] of run.matchAll(/<(?:\w+:)?t(?:\s[^>]*)?>([^<]*)</g)) {
+    for (const [, piece = ''] of run.matchAll(/<(?:\w+:)?t(?:\s[^<>]*)?>([^<]*)</g)) {
       text += shiftedDigits(unescapeXml(piece), place);
     }
   }

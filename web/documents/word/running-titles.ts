@@ -6,7 +6,7 @@ import { numberOf } from './word-search.ts';
  * so this gets a class that names the style of such headings, and is replaced once the pages are known.
  */
 
-const REFERENCE = /^\s*STYLEREF\s+(?:"([^"]*)"|(\S+))(.*)$/i;
+const REFERENCE = /^\s*STYLEREF\s+(?:"([^"]*)"|(\S+))(.*)/i;
 /** Some show the whole heading and others only its number. */
 const TITLE = /\b(title|number)-of-(\S+)/;
 /** Chinese programs write the names of the usual headings in Chinese, and all of them may write a digit alone. */
