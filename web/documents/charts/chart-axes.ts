@@ -4,7 +4,10 @@ import { type Box, cut, Labels, LINE, line, round, text, widthOf, wrap } from '.
 /** Draws bars, lines, areas and points between their axes, with labels that don't overlap. */
 
 interface Scale {
+  /** Returns the place of a value, or the nearest one on the axis. */
   at(value: number): number;
+  /** Returns the place of a value even if that is beyond the axis. */
+  beyond(value: number): number;
 }
 
 const GRID_COLOR = '#e1e1e1';
@@ -32,7 +35,8 @@ export function drawAxes(chart: Chart, whole: Box): string {
   );
   const names = Array.from({ length: count }, (_, index) => categories[index] ?? String(index + 1));
   const left = plots.find(({ axis }) => !axis.isRight) ?? plots[0];
-  const right = isHorizontal ? undefined : plots.find(({ axis }) => axis.isRight && axis !== left?.axis);
+  // Beside horizontal bars, this one lies above.
+  const right = plots.find(({ axis }) => axis.isRight && axis !== left?.axis);
   if (!left || count === 0) return '';
 
   const leftPlots = plots.filter((plot) => plot === left || !right || plot.axis.isRight === left.axis.isRight);
@@ -52,8 +56,9 @@ export function drawAxes(chart: Chart, whole: Box): string {
     : [left.axis.title, chart.categoryTitle];
   const leftRoom = widest(sideLabels) + 8 + (sideTitle ? LINE : 0);
   const rightTitle = right?.axis.title ?? '';
-  const rightRoom =
-    (right && !right.axis.isHidden ? widest(rightTicks.map(right.axis.format)) + 8 : 4) + (rightTitle ? LINE : 0);
+  const rightLabels = right?.axis.isHidden ? [] : rightTicks.map((value) => right?.axis.format(value) ?? '');
+  const rightRoom = isHorizontal ? 4 : (rightLabels.length ? widest(rightLabels) + 8 : 4) + (rightTitle ? LINE : 0);
+  const above = isHorizontal ? (rightLabels.length ? LINE : 0) + (rightTitle ? LINE : 0) + 4 : 4;
   const width = whole.width - leftRoom - rightRoom;
   const places = isScattered ? placeTicks(plots) : [];
   const isLong = !isHorizontal && !isScattered && count <= MAXIMUM_SLANTED && widest(names) + 4 > width / count;
@@ -64,12 +69,14 @@ export function drawAxes(chart: Chart, whole: Box): string {
   const nameLines = Math.max(1, ...broken.map(({ length }) => length));
   const slantedRoom = Math.min(widest(names), whole.height * SLANTED_SHARE) * 0.72 + 14;
   const below = (isSlanted ? slantedRoom : nameLines * LINE + 4) + (lowerTitle ? LINE : 0);
-  const box = { x: whole.x + leftRoom, y: whole.y + 4, width, height: whole.height - below - 4 };
+  const box = { x: whole.x + leftRoom, y: whole.y + above, width, height: whole.height - below - above };
   if (width < 10 || box.height < 10) return '';
 
-  const scale = isHorizontal ? scaleOf(ticks, box.x, box.x + box.width) : scaleOf(ticks, box.y + box.height, box.y);
-  const rightScale = scaleOf(rightTicks, box.y + box.height, box.y);
-  const placeScale = scaleOf(places, box.x, box.x + box.width);
+  const across = [box.x, box.x + box.width] as const;
+  const upwards = [box.y + box.height, box.y] as const;
+  const scale = scaleOf(ticks, isHorizontal ? across : upwards, left.axis);
+  const rightScale = scaleOf(rightTicks, isHorizontal ? across : upwards, right?.axis);
+  const placeScale = scaleOf(places, across, plots[0]?.placeAxis);
   // Areas extend from the first category to the last.
   const hasEdges = plots.every(({ kind }) => kind === 'area');
   const parts: string[] = [];
@@ -85,8 +92,11 @@ export function drawAxes(chart: Chart, whole: Box): string {
       parts.push(text(label, box.x - 6, at + 4, 'end'));
     }
   }
-  for (const value of right?.axis.isHidden ? [] : rightTicks) {
-    parts.push(text(right?.axis.format(value) ?? '', box.x + box.width + 6, rightScale.at(value) + 4, 'start'));
+  for (const [index, label] of rightLabels.entries()) {
+    const at = rightScale.at(rightTicks[index] ?? 0);
+    parts.push(
+      isHorizontal ? text(label, at, box.y - 6, 'middle') : text(label, box.x + box.width + 6, at + 4, 'start'),
+    );
   }
   for (const value of places) {
     const label = plots[0]?.placeAxis?.format(value) ?? String(value);
@@ -107,7 +117,8 @@ export function drawAxes(chart: Chart, whole: Box): string {
   const writeUpwards = (title: string, x: number) =>
     parts.push(text(title, x, middle, 'middle', `transform="rotate(-90 ${round(x)} ${round(middle)})"`));
   writeUpwards(sideTitle, whole.x + 8);
-  writeUpwards(rightTitle, whole.x + whole.width - 2);
+  if (isHorizontal) parts.push(text(rightTitle, box.x + box.width / 2, whole.y + 8, 'middle'));
+  else writeUpwards(rightTitle, whole.x + whole.width - 2);
   if (lowerTitle) parts.push(text(lowerTitle, box.x + box.width / 2, whole.y + whole.height - 2, 'middle'));
 
   const labels = new Labels();
@@ -236,8 +247,11 @@ function drawLines(
     .map((series, number) => {
       const { color, hasLine, hasMarks } = series;
       const points = (spans[number] ?? []).flatMap((span, index) => {
-        const place = plot.kind === 'scatter' ? places.at(series.places[index] ?? index + 1) : x(index);
-        return span ? [{ x: round(place), from: round(scale.at(span[0])), y: round(scale.at(span[1])), index }] : [];
+        const place = plot.kind === 'scatter' ? places.beyond(series.places[index] ?? index + 1) : x(index);
+        const y = span && (plot.kind === 'area' ? scale.at(span[1]) : scale.beyond(span[1]));
+        // A logarithmic axis has no place for zero.
+        if (!span || !Number.isFinite(y) || !Number.isFinite(place)) return [];
+        return { x: round(place), from: round(scale.at(span[0])), y: round(y ?? 0), index };
       });
       if (plot.kind === 'area') {
         const upper = points.map((point) => `${point.x},${point.y}`).join(' ');
@@ -247,20 +261,31 @@ function drawLines(
       const path = points.map(
         ({ x, y, index }, order) => `${order === 0 || series.gaps.has(index - 1) ? 'M' : 'L'}${x} ${y}`,
       );
-      const drawn = hasLine
+      // What the axes leave out must not be drawn at their end, where it would read as another value.
+      const shown = points.filter(
+        ({ x, y }) => x > box.x - 1 && x < box.x + box.width + 1 && y > box.y - 1 && y < box.y + box.height + 1,
+      );
+      const line = hasLine
         ? `<path d="${path.join('')}" fill="none" stroke="${color}" stroke-width="2" stroke-linejoin="round"/>`
         : '';
+      const drawn = shown.length < points.length ? within(box, line) : line;
       const marks = hasMarks
-        ? points.map(
+        ? shown.map(
             ({ x, y, index }) => `<circle cx="${x}" cy="${y}" r="3" fill="${series.pointColors.get(index) ?? color}"/>`,
           )
         : [];
-      for (const { x, y, index } of points) {
+      for (const { x, y, index } of shown) {
         labels.write(series.labels[index] ?? '', [x, y - 7], 'middle', [0, -1]);
       }
       return [drawn, ...marks].join('');
     })
     .join('');
+}
+
+/** Cuts a drawing off at the edges of this box. */
+function within({ x, y, width, height }: Box, drawing: string): string {
+  const [place, size] = [`${round(x)} ${round(y)}`, `${round(width)} ${round(height)}`];
+  return `<svg x="${round(x)}" y="${round(y)}" width="${round(width)}" height="${round(height)}" viewBox="${place} ${size}">${drawing}</svg>`;
 }
 
 function placeTicks(plots: readonly Plot[]): number[] {
@@ -271,8 +296,12 @@ function placeTicks(plots: readonly Plot[]): number[] {
 }
 
 /** Returns round values around the given ones. They start at zero unless that would leave most of the space empty. */
-function niceTicks(axis: Pick<ValueAxis, 'minimum' | 'maximum' | 'step'>, values: readonly number[]): number[] {
-  const { minimum, maximum } = axis;
+function niceTicks(
+  axis: Pick<ValueAxis, 'minimum' | 'maximum' | 'step' | 'base'>,
+  values: readonly number[],
+): number[] {
+  const { minimum, maximum, base } = axis;
+  if (base && base > 1) return powers(base, axis, values);
   let [low, high] = values.reduce<[number, number]>(
     ([least, most], value) => [Math.min(least, value), Math.max(most, value)],
     [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY],
@@ -296,9 +325,32 @@ function niceTicks(axis: Pick<ValueAxis, 'minimum' | 'maximum' | 'step'>, values
   return maximum === undefined ? ticks : [...ticks.filter((tick) => tick < maximum), maximum];
 }
 
-function scaleOf(ticks: readonly number[], from: number, to: number): Scale {
+/** Returns the numbers of a logarithmic axis. Without a limit of its own, it begins at 1 or below. */
+function powers(
+  base: number,
+  { minimum, maximum }: Pick<ValueAxis, 'minimum' | 'maximum'>,
+  values: readonly number[],
+): number[] {
+  const positive = values.filter((value) => value > 0);
+  const least = positive.reduce((one, other) => Math.min(one, other), 1);
+  const most = maximum ?? positive.reduce((one, other) => Math.max(one, other), base);
+  const start = minimum && minimum > 0 ? minimum : base ** Math.floor(Math.log(least) / Math.log(base) + 1e-9);
+  const count = Math.max(1, Math.ceil(Math.log(most / start) / Math.log(base) - 1e-9));
+  const ticks = Array.from({ length: Math.min(count, MOST_STEPS) + 1 }, (_, index) =>
+    Number((start * base ** index).toPrecision(12)),
+  );
+  return maximum === undefined ? ticks : [...ticks.filter((tick) => tick < maximum), maximum];
+}
+
+function scaleOf(
+  ticks: readonly number[],
+  [from, to]: readonly [from: number, to: number],
+  { isReversed = false, base = 0 }: Pick<ValueAxis, 'isReversed' | 'base'> = {},
+): Scale {
   const [low = 0, high = 1] = [ticks[0], ticks.at(-1)];
-  return {
-    at: (value) => from + ((Math.min(high, Math.max(low, value)) - low) / (high - low || 1)) * (to - from),
-  };
+  const placeOf = base > 1 ? Math.log : Number;
+  const [start, end] = isReversed ? [to, from] : [from, to];
+  const beyond = (value: number) =>
+    start + ((placeOf(value) - placeOf(low)) / (placeOf(high) - placeOf(low) || 1)) * (end - start);
+  return { beyond, at: (value) => beyond(Math.min(high, Math.max(low, value))) };
 }

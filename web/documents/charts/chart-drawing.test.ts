@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { drawChart } from './chart-drawing.ts';
-import type { ChartSeries, Plot } from './chart-reader.ts';
+import type { ChartSeries, Plot, ValueAxis } from './chart-reader.ts';
 
 const format = String;
 const axis = {
@@ -86,6 +86,52 @@ test('a chart with two axes names both, and its line stops where nothing was cou
   const svg = drawChart({ title: '', legend: undefined, plots, categoryTitle: '', scale: 1 }, 400, 300, []);
   for (const title of ['Flow (veh/h)', 'Delay (s)']) expect(svg).toContain(`>${title}<`);
   expect(svg).toMatch(/ d="(?:M[\d. ]+L[\d. ]+){2}"/);
+});
+
+/** Returns how far each mark is from the left edge and from the lower one, as shares of the plot. */
+function marksOn(placeAxis: Partial<ValueAxis>, valueAxis: Partial<ValueAxis>): number[][] {
+  const series = { ...plain, color: 'c0', places: [1, 10, 1_000], values: [10, 100, 1], hasMarks: true };
+  const plot: Plot = {
+    ...{ kind: 'scatter', series: [series], isHorizontal: false, stacking: 'none', hole: 0 },
+    axis: { ...axis, hasGrid: true, ...valueAxis },
+    placeAxis: { ...axis, ...placeAxis },
+  };
+  const svg = drawChart({ title: '', legend: undefined, plots: [plot], categoryTitle: '', scale: 1 }, 400, 300, []);
+  const grid = [...svg.matchAll(/<line x1="([\d.]+)" y1="([\d.]+)" x2="([\d.]+)"/g)].map((found) => found.map(Number));
+  const [[, left = 0, , right = 0] = []] = grid;
+  const heights = grid.map(([, , y = 0]) => y);
+  const [top, bottom] = [Math.min(...heights), Math.max(...heights)];
+  const share = (part: number, whole: number) => Math.round((part / whole) * 100) / 100;
+  return [...svg.matchAll(/cx="([\d.]+)" cy="([\d.]+)"/g)].map(([, x, y]) => [
+    share(Number(x) - left, right - left),
+    share(bottom - Number(y), bottom - top),
+  ]);
+}
+
+test.each<[string, Partial<ValueAxis>, Partial<ValueAxis>, number[][]]>([
+  [
+    'logarithmic axes',
+    { base: 10 },
+    { base: 10 },
+    [
+      [0, 0.5],
+      [0.33, 1],
+      [1, 0],
+    ],
+  ],
+  [
+    'an axis that grows to the left',
+    { base: 10, isReversed: true },
+    { base: 10 },
+    [
+      [1, 0.5],
+      [0.67, 1],
+      [0, 0],
+    ],
+  ],
+  ['axes that leave out points', { minimum: 0, maximum: 100 }, { minimum: 0, maximum: 50 }, [[0.01, 0.2]]],
+])('points lie at their values on %s', (_, placeAxis, valueAxis, marks) => {
+  expect(marksOn(placeAxis, valueAxis)).toEqual(marks);
 });
 
 test('a chart of rings shows every series', () => {

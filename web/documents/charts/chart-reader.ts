@@ -44,6 +44,10 @@ export interface ValueAxis {
   readonly step?: number | undefined;
   readonly hasGrid: boolean;
   readonly isHidden: boolean;
+  /** Whether its numbers grow downwards, or to the left. */
+  readonly isReversed?: boolean;
+  /** The base of its powers, if the axis is logarithmic. */
+  readonly base?: number | undefined;
   format(value: number): string;
 }
 
@@ -110,7 +114,8 @@ export function readChart(xml: Document, accents: readonly string[]): Chart | un
     const kind = KINDS[group.localName] ?? 'bar';
     const series = childrenOf(group, 'ser').map((element, index) => {
       const read = readSeries(element, group, kind, usual(first + index), accents, formatter);
-      return isReversed ? reversed(read) : read;
+      // Scattered points keep their places on an axis that is reversed itself.
+      return isReversed && kind !== 'scatter' ? reversed(read) : read;
     });
     first += series.length;
     const grouping = settingOf(group, 'grouping');
@@ -193,7 +198,8 @@ function readSeries(
   const blanks = new Set(series.values.flatMap((_, index) => (written[index] ? [] : index)));
   const [blankSetting] = element.ownerDocument.getElementsByTagNameNS('*', 'dispBlanksAs');
   const shownBlanks = blankSetting ? (blankSetting.getAttribute('val') ?? 'zero') : 'gap';
-  const hasZeros = shownBlanks === 'zero' && kind === 'line';
+  // Areas have no gaps. The ones stacked above would no longer lie on them.
+  const hasZeros = kind === 'area' ? shownBlanks !== 'span' : kind === 'line' && shownBlanks === 'zero';
   return {
     ...series,
     values: hasZeros ? series.values.map((value, index) => (blanks.has(index) ? 0 : value)) : series.values,
@@ -249,6 +255,8 @@ function readAxis(axis: Element | undefined, usual: Formatter, formatter: Format
     step: numberIn(axis, 'majorUnit'),
     hasGrid: childOf(axis, 'majorGridlines') !== undefined,
     isHidden: settingOf(axis, 'delete') === '1',
+    isReversed: settingOf(limits, 'orientation') === 'maxMin',
+    base: numberIn(limits, 'logBase'),
     format: (value) => format(value / unit),
   };
 }
