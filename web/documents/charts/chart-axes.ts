@@ -247,7 +247,9 @@ function drawLines(
     .map((series, number) => {
       const { color, hasLine, hasMarks } = series;
       const points = (spans[number] ?? []).flatMap((span, index) => {
-        const place = plot.kind === 'scatter' ? places.beyond(series.places[index] ?? index + 1) : x(index);
+        // Only a series without any places is numbered.
+        const value = series.places.length > 0 ? series.places[index] : index + 1;
+        const place = plot.kind === 'scatter' ? places.beyond(value ?? Number.NaN) : x(index);
         const y = span && (plot.kind === 'area' ? scale.at(span[1]) : scale.beyond(span[1]));
         // A logarithmic axis has no place for zero.
         if (!span || !Number.isFinite(y) || !Number.isFinite(place)) return [];
@@ -270,9 +272,13 @@ function drawLines(
         : '';
       const drawn = shown.length < points.length ? within(box, line) : line;
       const marks = hasMarks
-        ? shown.map(
-            ({ x, y, index }) => `<circle cx="${x}" cy="${y}" r="3" fill="${series.pointColors.get(index) ?? color}"/>`,
-          )
+        ? shown.map(({ x, y, index }) => {
+            const size = series.sizes?.[index];
+            const [radius, more] =
+              size === undefined ? [3, ''] : [round(size * Math.min(box.width, box.height)), ' fill-opacity="0.7"'];
+            const fill = series.pointColors.get(index) ?? color;
+            return `<circle cx="${x}" cy="${y}" r="${radius}" fill="${fill}"${more}/>`;
+          })
         : [];
       for (const { x, y, index } of shown) {
         labels.write(series.labels[index] ?? '', [x, y - 7], 'middle', [0, -1]);

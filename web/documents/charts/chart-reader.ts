@@ -21,6 +21,8 @@ type Formatters = (code: string | undefined) => Formatter;
 const CHART = 'http://schemas.openxmlformats.org/drawingml/2006/chart';
 /** In hundredths of a point, as in Office files. */
 const USUAL_LETTERS = 900;
+/** The usual radius of the largest bubble, as a share of the plot's shorter side. */
+const LARGEST_BUBBLE = 0.125;
 
 export interface Plot {
   readonly kind: 'bar' | 'line' | 'area' | 'scatter' | 'pie';
@@ -62,6 +64,8 @@ export interface ChartSeries {
   readonly gaps: ReadonlySet<number>;
   /** The horizontal positions of scattered points. */
   readonly places: readonly (number | undefined)[];
+  /** How large its bubbles are, relative to the plot. */
+  readonly sizes?: readonly number[];
   readonly hasLine: boolean;
   readonly hasMarks: boolean;
   /** What stands beside each point. */
@@ -77,6 +81,7 @@ const KINDS: Readonly<Record<string, Plot['kind']>> = {
   areaChart: 'area',
   area3DChart: 'area',
   scatterChart: 'scatter',
+  bubbleChart: 'scatter',
   pieChart: 'pie',
   pie3DChart: 'pie',
   doughnutChart: 'pie',
@@ -94,7 +99,7 @@ const UNITS: Readonly<Record<string, number>> = {
   trillions: 1e12,
 };
 
-/** Returns nothing for kinds that aren't drawn here: radar, bubble, stock and surface charts. */
+/** Returns nothing for kinds that aren't drawn here: radar, stock and surface charts. */
 export function readChart(xml: Document, accents: readonly string[]): Chart | undefined {
   const chart = childOf(xml.documentElement, 'chart');
   const area = childOf(chart, 'plotArea');
@@ -105,9 +110,7 @@ export function readChart(xml: Document, accents: readonly string[]): Chart | un
   const lowerAxis = scattered && axesOf(scattered, /^valAx$/)[0];
   const categoryAxis = childOf(area, 'catAx') ?? childOf(area, 'dateAx') ?? lowerAxis;
   const isReversed = settingOf(childOf(categoryAxis, 'scaling'), 'orientation') === 'maxMin';
-  const lateDates = childOf(xml.documentElement, 'date1904');
-  const hasLateDates = lateDates !== undefined && !/^(?:0|false)$/.test(lateDates.getAttribute('val') ?? '');
-  const formatter: Formatters = (code = '') => cellFormat(code, hasLateDates).write;
+  const formatter = formattersFor(xml);
   const usual = seriesColors(xml, accents);
   let first = 0;
   const plots = groups.map((group): Plot => {
@@ -149,6 +152,47 @@ export function readChart(xml: Document, accents: readonly string[]): Chart | un
   };
 }
 
+function formattersFor(xml: Document): Formatters {
+  const lateDates = childOf(xml.documentElement, 'date1904');
+  const hasLateDates = lateDates !== undefined && !/^(?:0|false)$/.test(lateDates.getAttribute('val') ?? '');
+  return (code = '') => cellFormat(code, hasLateDates).write;
+}
+
+/**
+ * Writes the categories of a chart, such as dates, as they are shown, and a point where there is no value. Readers that
+ * take the points in their order would give the following values to the wrong categories.
+ */
+export function writePoints(xml: Document): void {
+  const formatter = formattersFor(xml);
+  const element = (name: string, content: readonly (Element | string)[], attributes: Record<string, number> = {}) => {
+    const created = xml.createElementNS(CHART, `c:${name}`);
+    created.append(...content);
+    for (const [attribute, value] of Object.entries(attributes)) created.setAttribute(attribute, String(value));
+    return created;
+  };
+  const cacheOf = (kind: 'str' | 'num', texts: readonly string[]) => {
+    const points = texts.map((text, idx) => element('pt', [element('v', [text])], { idx }));
+    return element(`${kind}Ref`, [element(`${kind}Cache`, [element('ptCount', [], { val: texts.length }), ...points])]);
+  };
+  for (const names of xml.getElementsByTagNameNS(CHART, 'cat')) {
+    const texts = textsIn(names, formatter, undefined);
+    names.replaceChildren(
+      cacheOf(
+        'str',
+        texts.map((text) => text.replace('\n', ' ')),
+      ),
+    );
+  }
+  for (const values of xml.getElementsByTagNameNS(CHART, 'val')) {
+    values.replaceChildren(
+      cacheOf(
+        'num',
+        numbersIn(values).map((value) => String(value ?? '')),
+      ),
+    );
+  }
+}
+
 /** Returns the colours of series that have none of their own. Older charts name one of 48 looks for them. */
 function seriesColors(xml: Document, accents: readonly string[]): (index: number) => string {
   const look = Number(xml.getElementsByTagNameNS(CHART, 'style')[0]?.getAttribute('val') ?? 2);
@@ -177,10 +221,11 @@ function readSeries(
   formatter: Formatters,
 ): ChartSeries {
   const isScatter = kind === 'scatter';
+  const isBubble = group.localName === 'bubbleChart';
   const values = childOf(element, isScatter ? 'yVal' : 'val');
   const look = childOf(element, 'spPr');
   const line = childOf(look, 'ln');
-  const isDrawnAsLine = kind === 'line' || isScatter;
+  const isDrawnAsLine = kind === 'line' || (isScatter && !isBubble);
   const labels = childOf(element, 'dLbls') ?? childOf(group, 'dLbls');
   const marker = settingOf(childOf(element, 'marker'), 'symbol');
   const markColor = (parent: Element) => colorIn(childOf(childOf(parent, 'marker'), 'spPr'), accents);
@@ -212,7 +257,8 @@ function readSeries(
       }),
     ),
     places: isScatter ? placesIn(childOf(element, 'xVal')) : [],
-    hasLine: !childOf(line, 'noFill') && settingOf(group, 'scatterStyle') !== 'marker',
+    sizes: bubbleSizes(element, group),
+    hasLine: !childOf(line, 'noFill') && settingOf(group, 'scatterStyle') !== 'marker' && !isBubble,
     hasMarks: marker ? marker !== 'none' : isScatter || settingOf(group, 'marker') === '1',
     labels: readLabels(
       labels,
@@ -222,6 +268,17 @@ function readSeries(
     ),
     format,
   };
+}
+
+/** Returns the radius of each bubble as a share of the plot's shorter side. The largest one of all series counts. */
+function bubbleSizes(element: Element, group: Element): number[] {
+  const sizesOf = (series: Element) => numbersIn(childOf(series, 'bubbleSize')).map((size) => Math.max(0, size ?? 0));
+  const largest = childrenOf(group, 'ser')
+    .flatMap(sizesOf)
+    .reduce((one, other) => Math.max(one, other), 0);
+  const scale = (Number(settingOf(group, 'bubbleScale') ?? 100) / 100) * LARGEST_BUBBLE;
+  const isWidth = settingOf(group, 'sizeRepresents') === 'w';
+  return sizesOf(element).map((size) => scale * (size / (largest || 1)) ** (isWidth ? 1 : 0.5));
 }
 
 function reversed(series: ChartSeries): ChartSeries {

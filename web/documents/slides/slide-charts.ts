@@ -1,6 +1,6 @@
 import type { PptxSourceModel } from '@pptx-glimpse/document';
 import { drawChart } from '../charts/chart-drawing.ts';
-import { type Chart, readChart } from '../charts/chart-reader.ts';
+import { type Chart, readChart, writePoints } from '../charts/chart-reader.ts';
 import { parseXml } from '../office/office-xml.ts';
 
 /**
@@ -24,7 +24,10 @@ export function withCharts(source: PptxSourceModel): ChartedSlides {
     const xml = parseXml(new TextDecoder().decode(part.bytes));
     const accents = accentsFor(source, part.partPath);
     const chart = readChart(xml, accents);
-    if (!chart) return part;
+    if (!chart) {
+      writePoints(xml);
+      return { ...part, bytes: new TextEncoder().encode(new XMLSerializer().serializeToString(xml)) };
+    }
     charts.push({ chart, accents });
     return { ...part, bytes: new TextEncoder().encode(placeholder(charts.length - 1)) };
   });
