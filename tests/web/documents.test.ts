@@ -289,13 +289,13 @@ test('Office files can be viewed, searched and copied from, and their links lead
   );
   const spreadsheet = 'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"';
   const row = (number: number) =>
-    `<row r="${number}"><c r="A${number}"><v>${1_234_560 + number}</v></c><c r="B${number}" t="inlineStr"><is><t>路口 ${number}</t></is></c><c r="C${number}" t="inlineStr"><is><t>早</t></is></c></row>`;
+    `<row r="${number}" hidden="${Number(number === 4)}"><c r="A${number}"><v>${1_234_560 + number}</v></c><c r="B${number}" t="inlineStr"><is><t>路口 ${number}</t></is></c><c r="C${number}" t="inlineStr"><is><t>早</t></is></c></row>`;
   const rows = Array.from({ length: 5_000 }, (_, index) => row(index + 1)).join('');
   const relation = (type: string, target: string) =>
     `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId1" Type="${RELATIONSHIPS}/${type}" Target="${target}"/></Relationships>`;
   const drawn = 'http://schemas.openxmlformats.org/drawingml/2006';
-  // A chart that only refers to its cells. Its names take two columns, and its axis counts in thousands.
-  const series = (first: string, last = first) => `<numRef><f>'延误 >60 s'!$${first}$1:$${last}$3</f></numRef>`;
+  // A chart that only refers to its cells. Its names take two columns, its axis counts in thousands, and the last row is hidden.
+  const series = (first: string, last = first) => `<numRef><f>'延误 >60 s'!$${first}$1:$${last}$4</f></numRef>`;
   const chart = `<barChart><barDir val="col"/><ser><idx val="0"/><order val="0"/><dLbls><showVal val="1"/></dLbls><cat>${series('B', 'C')}</cat><val>${series('A')}</val></ser><axId val="1"/><axId val="2"/></barChart><catAx><axId val="1"/><crossAx val="2"/></catAx><valAx><axId val="2"/><crossAx val="1"/><dispUnits><builtInUnit val="thousands"/></dispUnits></valAx>`;
   writeOfficeFile('table.xlsx', {
     'xl/workbook.xml': `<workbook ${spreadsheet} xmlns:r="${RELATIONSHIPS}"><sheets><sheet name="汇总" sheetId="1" r:id="rId1"/><sheet name="延误 >60 s" sheetId="2" r:id="rId2"/></sheets></workbook>`,
@@ -310,7 +310,7 @@ test('Office files can be viewed, searched and copied from, and their links lead
     'xl/worksheets/_rels/sheet2.xml.rels': relation('drawing', '../drawings/drawing1.xml'),
     'xl/drawings/drawing1.xml': `<wsDr xmlns="${drawn}/spreadsheetDrawing" xmlns:a="${drawn}/main"><oneCellAnchor><from><col>3</col><row>0</row></from><ext cx="3000000" cy="2000000"/><graphicFrame><nvGraphicFramePr><cNvPr id="1" name="Chart"/><cNvGraphicFramePr/></nvGraphicFramePr><a:graphic><a:graphicData uri="${drawn}/chart"><chart xmlns="${drawn}/chart" xmlns:r="${RELATIONSHIPS}" r:id="rId1"/></a:graphicData></a:graphic></graphicFrame></oneCellAnchor></wsDr>`,
     'xl/drawings/_rels/drawing1.xml.rels': relation('chart', '/xl/charts/chart1.xml'),
-    'xl/charts/chart1.xml': `<chartSpace xmlns="${drawn}/chart"><chart><plotArea>${chart}</plotArea></chart></chartSpace>`,
+    'xl/charts/chart1.xml': `<chartSpace xmlns="${drawn}/chart"><chart><plotArea>${chart}</plotArea><plotVisOnly val="1"/></chart></chartSpace>`,
   });
   writeFileSync(join(talk.directory, 'slides.pptx'), slidesOf('滨江路走廊', 'Results of the corridor study'));
   writeFileSync(join(talk.directory, 'broken.docx'), 'not a package at all, only words');
@@ -370,7 +370,7 @@ test('Office files can be viewed, searched and copied from, and their links lead
 
   await expect
     .poll(async () => decodeURIComponent((await table.locator('.sheet-drawing').getAttribute('src')) ?? ''))
-    .toMatch(/路口 3\s早<.*>1234.562</);
+    .toMatch(/^(?!.*路口 4).*路口 3\s早<.*>1234.562</s);
 
   const slides = await openFile(page, 'slides.pptx');
   await slides.frameLocator('iframe').getByText('滨江路走廊').waitFor();

@@ -4,7 +4,7 @@ import { renderPptxSourceModelToSvg } from 'pptx-glimpse';
 import { escapeHtml } from '../../shared/escape-html.ts';
 import { cellFormat } from '../office/number-formats.ts';
 import type { OfficeArchive } from '../office/office-archive.ts';
-import { childOf, parseXml, readXml, relationsOf } from '../office/office-xml.ts';
+import { childOf, isOn, parseXml, readXml, relationsOf } from '../office/office-xml.ts';
 import { withCharts } from '../slides/slide-charts.ts';
 import { mendDrawing } from '../slides/slide-drawing.ts';
 import { readSlides } from '../slides/slide-source.ts';
@@ -209,6 +209,8 @@ async function chartXml(content: Uint8Array<ArrayBuffer>, workbook: Workbook): P
       point.setAttribute('idx', String(index));
       return point;
     });
+  const [visibleOnly] = chart.getElementsByTagNameNS(CHART, 'plotVisOnly');
+  const isFiltered = visibleOnly !== undefined && isOn(visibleOnly);
   for (const formula of [...chart.getElementsByTagNameNS(CHART, 'f')]) {
     const reference = formula.parentElement;
     const isText = reference?.localName === 'strRef';
@@ -217,16 +219,19 @@ async function chartXml(content: Uint8Array<ArrayBuffer>, workbook: Workbook): P
     if (!cells) continue;
     const { sheet, area } = cells;
     const format = isText ? '' : await workbook.formatOf(sheet, area.top, area.left);
-    if (reference.children.length > 1) {
+    // Scripts store the values of hidden rows, too, which office programs then leave out.
+    const hasHidden = isFiltered && (await workbook.isPartlyHidden(sheet, area));
+    if (reference.children.length > 1 && !hasHidden) {
       const [known] = reference.getElementsByTagNameNS(CHART, 'formatCode');
       if (known?.textContent === 'General' && format) known.textContent = format;
       continue;
     }
-    const values = await workbook.valuesOf(sheet, area);
+    const values = await workbook.valuesOf(sheet, area, isFiltered);
     if (reference.parentElement?.localName === 'cat' && area.left < area.right && area.top < area.bottom) {
       const plotted = cellsIn(reference.parentElement.parentElement?.querySelector('val f')?.textContent ?? '')?.area;
       const isAcross = plotted !== undefined && plotted.top === plotted.bottom;
-      const levels = await nameLevels(cells, values, isAcross, workbook);
+      const { length: width } = await workbook.valuesOf(sheet, { ...area, bottom: area.top }, isFiltered);
+      const levels = await nameLevels(cells, values, width, isAcross, workbook);
       const cache = levels.map((names) => element('lvl', pointsOf(names)));
       reference.replaceWith(element('multiLvlStrRef', [formula, element('multiLvlStrCache', cache)]));
       continue;
@@ -249,10 +254,10 @@ async function chartXml(content: Uint8Array<ArrayBuffer>, workbook: Workbook): P
 async function nameLevels(
   { sheet, area }: CellRange,
   values: readonly (number | string)[],
+  width: number,
   isAcross: boolean,
   workbook: Workbook,
 ): Promise<string[][]> {
-  const width = area.right - area.left + 1;
   const hasLateDates = await workbook.hasLateDates();
   const levels = Array.from({ length: isAcross ? values.length / width : width }, async (_, level) => {
     const [row, column] = isAcross ? [area.top + level, area.left] : [area.top, area.left + level];

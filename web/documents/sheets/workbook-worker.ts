@@ -37,8 +37,13 @@ export interface WorkbookCalls {
   shapeOf(sheet: number): Promise<SheetShape>;
   cells(sheet: number, area: CellArea): Promise<readonly ShownCell[]>;
   find(query: string): Promise<readonly CellPlace[]>;
-  /** Returns the values for a chart, row by row. Numbers stay numbers, and anything else becomes text. */
-  valuesOf(sheetName: string, area: CellArea): Promise<readonly (number | string)[]>;
+  /**
+   * Returns the values for a chart, row by row. Numbers stay numbers, and anything else becomes text. Rows and columns
+   * that are hidden can be left out, unless there are no others.
+   */
+  valuesOf(sheetName: string, area: CellArea, isHiddenLeftOut: boolean): Promise<readonly (number | string)[]>;
+  /** Whether some, but not all, rows or columns of an area are hidden. */
+  isPartlyHidden(sheetName: string, area: CellArea): Promise<boolean>;
   /** Returns the number format of a cell as Excel writes it. */
   formatOf(sheetName: string, row: number, column: number): Promise<string>;
   /** Whether dates count from 1904. */
@@ -104,17 +109,23 @@ const calls: WorkbookCalls = {
     }
     return places;
   },
-  async valuesOf(sheetName, { top, left, bottom, right }) {
+  async valuesOf(sheetName, { top, left, bottom, right }, isHiddenLeftOut) {
     const sheet = await (await book).sheetNamed(sheetName);
     const values: (number | string)[] = [];
-    for (let row = top; row <= Math.min(bottom, sheet.rowCount - 1); row += 1) {
+    const columns = linesIn(left, right, isHiddenLeftOut ? sheet.widths : []);
+    for (const row of linesIn(top, Math.min(bottom, sheet.rowCount - 1), isHiddenLeftOut ? sheet.heights : [])) {
       const cells = new Map(sheet.cellsOf(row).map((cell) => [cell.column, cell]));
-      for (let column = left; column <= right; column += 1) {
+      for (const column of columns) {
         const cell = cells.get(column);
         values.push(cell?.isFormula ? '' : (cell?.value ?? cell?.text ?? ''));
       }
     }
     return values;
+  },
+  async isPartlyHidden(sheetName, { top, left, bottom, right }) {
+    const { rowCount, heights, widths } = await (await book).sheetNamed(sheetName);
+    const last = Math.min(bottom, rowCount - 1);
+    return linesIn(top, last, heights).length <= last - top || linesIn(left, right, widths).length <= right - left;
   },
   async formatOf(sheetName, row, column) {
     const sheet = await (await book).sheetNamed(sheetName);
@@ -144,6 +155,14 @@ self.onmessage = async ({ data: { id, call, values } }: MessageEvent<WorkbookReq
     self.postMessage({ id, error: cause instanceof Error ? cause.message : String(cause) } satisfies WorkbookAnswer);
   }
 };
+
+/** Returns the rows or columns that have a size, or all if none has one. */
+function linesIn(first: number, last: number, sizes: SheetShape['heights']): number[] {
+  const hidden = new Set(sizes.flatMap(([line, size]) => (size === 0 ? line : [])));
+  const all = Array.from({ length: Math.max(0, last - first + 1) }, (_, index) => first + index);
+  const shown = all.filter((line) => !hidden.has(line));
+  return shown.length > 0 ? shown : all;
+}
 
 function quoted(text: string): string {
   return /[\t\n"]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;

@@ -40,6 +40,7 @@ export function startWorkbook(): Workbook {
     cells: ask('cells'),
     find: ask('find'),
     valuesOf: ask('valuesOf'),
+    isPartlyHidden: ask('isPartlyHidden'),
     formatOf: ask('formatOf'),
     hasLateDates: ask('hasLateDates'),
     textOf: ask('textOf'),
