@@ -10,14 +10,19 @@ import { entryMessage } from '../messages.ts';
  */
 export class SeenFiles {
   private readonly cwd: string;
+  private readonly history: readonly HistoryEntry[];
   /** By their paths relative to the workspace, which may be moved. */
   private readonly versions = new Map<string, string>();
   /** The time of the last message from before this process, or NaN if there is none. */
   private restedSince = Number.NaN;
 
-  /** The history tells what earlier processes of the conversation have seen, in the results of their tools. */
+  /**
+   * The history tells what earlier processes of the conversation have seen, in the results of their tools. It goes on
+   * growing.
+   */
   constructor(cwd: string, history: readonly HistoryEntry[]) {
     this.cwd = cwd;
+    this.history = history;
     for (const entry of history) {
       const message = entryMessage(entry);
       if (message) this.restedSince = Date.parse(entry.timestamp);
@@ -39,7 +44,19 @@ export class SeenFiles {
   isOutdated(file: string): boolean {
     if (!existsSync(file)) return false;
     const seen = this.versions.get(this.nameOf(file));
-    return seen === undefined ? statSync(file).mtimeMs > this.restedSince : seen !== versionOf(file);
+    return seen === undefined ? this.hasRestedAt(statSync(file).mtimeMs) : seen !== versionOf(file);
+  }
+
+  /**
+   * Whether the agent was waiting for the user at this time. A file that it made with a script can only have been changed
+   * by others then.
+   */
+  private hasRestedAt(time: number): boolean {
+    if (time > this.restedSince) return true;
+    const messages = this.history.filter((entry) => entryMessage(entry));
+    const next = messages.findIndex(({ timestamp }) => Date.parse(timestamp) > time);
+    const { [next]: following } = messages;
+    return next > 0 && following !== undefined && entryMessage(following)?.role === 'user';
   }
 
   private nameOf(file: string): string {

@@ -145,13 +145,19 @@ it('write replaces nothing that people have changed since the agent saw it', asy
   await call('read', { path });
   expect(await write()).toMatchObject({ isError: false });
 
-  // Of a file that only scripts have touched, the next process knows no more than when the conversation came to rest.
+  // Of a file that only scripts have touched, no more is known than when the agent was at rest.
   const { mtimeMs } = statSync(path);
-  const isOutdated = [mtimeMs - 1, mtimeMs + 1].map((time) => {
-    const row = { type: 'message', id: 'a', parentId: null, timestamp: new Date(time).toISOString() };
-    return new SeenFiles(folder, [{ ...row, message: { role: 'user', content: 'Thanks' } }]).isOutdated(path);
-  });
-  expect(isOutdated).toEqual([true, false]);
+  const row = (role: string, delay: number) => {
+    const timestamp = new Date(mtimeMs + delay).toISOString();
+    return { type: 'message', id: 'a', parentId: null, timestamp, message: { role, content: [] } };
+  };
+  const isOutdated = [
+    [row('user', -2)],
+    [row('user', 2)],
+    [row('assistant', -2), row('user', 2)],
+    [row('user', -2), row('assistant', 2)],
+  ].map((history) => new SeenFiles(folder, history).isOutdated(path));
+  expect(isOutdated).toEqual([true, false, true, false]);
 });
 
 it.runIf(CAN_ACT_AS_OTHERS)("write leaves a colleague's file to its owner", async () => {
