@@ -2,7 +2,7 @@ import type { HistoryEntry } from '../contracts/extension.ts';
 import type { ModelRecord } from '../contracts/model-library.ts';
 import type { LeftOutText } from '../contracts/run-feedback.ts';
 import type { History } from './history.ts';
-import { entryMessage, type Message } from './messages.ts';
+import { entryMessage, type Message, toolCallsOf } from './messages.ts';
 import type { ContextRow } from './model-context.ts';
 import { searchTexts, textsOf } from './refused-texts.ts';
 import { hasThinking } from './returned-thinking.ts';
@@ -20,6 +20,8 @@ export interface Concession {
   hasInstructionsInside?: boolean;
   /** A short answer stands between the results of tools and what the user says. */
   hasAnswersBetween?: boolean;
+  /** Calls that were made at once stand one after the other, each with its result. */
+  hasSingleCalls?: boolean;
   wantsThinking?: ModelRequest['wantsThinking'];
   hasAllMembers?: ModelRequest['hasAllMembers'];
   /** The pictures of these rows are left out. */
@@ -89,12 +91,13 @@ export class Concessions {
 
   /** Changes the next request if the service names a cause that this cures, without leaving anything out. */
   cure(model: ModelRecord, { refused }: ModelFailure): boolean {
-    const { hasInstructionsInside, hasAnswersBetween, wantsThinking, hasAllMembers } = this.of(model);
+    const { hasInstructionsInside, hasAnswersBetween, hasSingleCalls, wantsThinking, hasAllMembers } = this.of(model);
     if (refused === 'turns' && !hasAnswersBetween) return this.settle({ hasAnswersBetween: true });
     // Some templates take the instructions for a turn.
     if ((refused === 'instructions' || refused === 'turns') && !hasInstructionsInside) {
       return this.settle({ hasInstructionsInside: true });
     }
+    if (refused === 'calls' && !hasSingleCalls) return this.settle({ hasSingleCalls: true });
     if (refused === 'members' && !hasAllMembers) return this.settle({ hasAllMembers: true });
     if (refused !== 'thinking' || wantsThinking === 'always') return false;
     return this.settle({ wantsThinking: wantsThinking ? 'always' : 'with calls' });
@@ -172,6 +175,9 @@ export class Concessions {
         yield { hasAnswersBetween: true };
       }
       if (rows.some(isResult)) yield { hasAllMembers: true };
+      if (rows.some(({ message }) => message.role === 'assistant' && toolCallsOf(message).length > 1)) {
+        yield { hasSingleCalls: true };
+      }
     }
     const answered = rows.findLastIndex(({ message }) => isAcceptedAnswer(model, message));
     const recentPictures = rows.slice(answered + 1).filter(hasPictures);

@@ -14,7 +14,7 @@ import type { Toolbox } from './toolbox.ts';
 import type { ModelFailure } from './wire/model-failure.ts';
 import type { ModelRequest } from './wire/protocol.ts';
 import { withSingleTypes } from './wire/tool-schemas.ts';
-import { withAnswersBetween, withInstructionsInside } from './wire/turns.ts';
+import { withAnswersBetween, withInstructionsInside, withSingleCalls } from './wire/turns.ts';
 
 export interface RequestParts {
   history: History;
@@ -81,7 +81,8 @@ export class RequestWriter {
       opening: tiesThinking(record) ? JSON.stringify([system, tools]) : undefined,
     });
     this.written = written;
-    const messages = written.map(({ message }) => message);
+    const said = written.map(({ message }) => message);
+    const messages = concession.hasSingleCalls ? withSingleCalls(said) : said;
     const request: ModelRequest = {
       model: record,
       apiKey: model.apiKey,

@@ -62,6 +62,8 @@ it.each([
   ['content', undefined, 'FailedOperation.ContentRiskDetected'],
   ['content', 400, '很抱歉，您输入的内容不符合相关法律法规'],
   ['content', 500, 'sensitive_words_detected'],
+  ['calls', 500, 'This model only supports single tool-calls at once!'],
+  ['calls', 400, 'Parallel tool calls are not supported'],
   ['members', 500, 'can only concatenate str (not "NoneType") to str'],
   ['members', 422, 'body.messages.2.content: Input should be a valid string'],
   ['members', 400, 'contents[2].parts[0].function_response.name: Name cannot be empty.'],

@@ -6,6 +6,7 @@
  * - "thinking": thinking that the service wants back is missing.
  * - "instructions": the model knows no other words than the user's and its own.
  * - "turns": the user speaks where the model should.
+ * - "calls": the model takes no more than one tool call at once.
  * - "members": a message lacks a member that most services don't need.
  * - "pictures": the model can't see. Some servers report this as a fault of their own.
  * - "content": a filter doesn't accept a text.
@@ -26,6 +27,7 @@ export type RefusalCause =
   | 'thinking'
   | 'instructions'
   | 'turns'
+  | 'calls'
   | 'members'
   | 'pictures'
   | 'content'
@@ -56,6 +58,15 @@ const isNoRush = (status: number, words: string) => status !== 429 || /too (larg
  * match decides.
  */
 const SIGNS: readonly Signs[] = [
+  {
+    cause: 'calls',
+    isPossible: (status) => !isNoAccess(status),
+    words: [
+      /\b(single|one|1) tool.?calls?\b.{0,20}\b(at once|at a time|per|is|are|supported|allowed)\b/i,
+      /\b(parallel|multiple|more than one) (tool|function).?calls?\b.{0,20}(\bnot|n't|\bun) ?(supported|allowed)/i,
+      /(\bnot|n't) (support|allow)\b.{0,10}\b(parallel|multiple|more than one) (tool|function).?calls?\b/i,
+    ],
+  },
   {
     cause: 'tools',
     isPossible: () => true,

@@ -84,6 +84,23 @@ export function withAnswersBetween(messages: readonly Message[]): Message[] {
   });
 }
 
+/** Puts every tool call into an answer of its own, followed by its result. Some models know no more than one at once. */
+export function withSingleCalls(messages: readonly Message[]): Message[] {
+  const results = new Map(
+    messages.flatMap((message) => (message.role === 'toolResult' ? [[message.toolCallId, message]] : [])),
+  );
+  return messages.flatMap((message): Message[] => {
+    if (message.role === 'toolResult') return [];
+    const calls = message.role === 'assistant' ? toolCallsOf(message) : [];
+    if (message.role !== 'assistant' || calls.length === 0) return [message];
+    const others = message.content.filter(({ type }) => type !== 'toolCall');
+    return calls.flatMap((call, index) => {
+      const result = results.get(call.id);
+      return [{ ...message, content: index === 0 ? [...others, call] : [call] }, ...(result ? [result] : [])];
+    });
+  });
+}
+
 export function resultText({ content }: ToolResultMessage): string {
   return content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n');
 }

@@ -274,6 +274,14 @@ const gemma: Service = {
   },
 };
 
+const llama: Service = {
+  ...qwen,
+  refusal(request) {
+    const isParallel = withCalls(request).some(({ tool_calls }) => list(tool_calls).length > 1);
+    return isParallel ? refuse(500, 'This model only supports single tool-calls at once!') : chatFault(request);
+  },
+};
+
 /** Gateways of earlier days know only what the services knew then. */
 const unknownMember = (request: ChatRequest, ...names: string[]) => {
   // The schemas of tools have members of their own.
@@ -332,6 +340,7 @@ export const SERVICES = {
   glm,
   openai,
   gemma,
+  llama,
   olderClaude,
   olderOpenai,
   olderGemini,
