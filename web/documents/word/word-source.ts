@@ -1,5 +1,6 @@
 import { i18n } from '../../i18n/i18n.ts';
-import { attributeIn, isOn } from '../office/office-xml.ts';
+import { attributeIn, childrenOf, isOn, settingOf } from '../office/office-xml.ts';
+import { equationText } from './word-equations.ts';
 
 /**
  * Rewrites the XML of a Word file for the Word library, which ignores everything inside elements that it doesn't know,
@@ -132,26 +133,30 @@ function joinWithNext(paragraph: Element): void {
   if (isEmpty && !isNeeded) paragraph.remove();
 }
 
-/** Shows checkboxes, which are fields without a result. */
-function showCheckbox(part: Element): void {
+/** Shows checkboxes and what was chosen from lists. Both are fields without a result. */
+function showChoice(part: Element): void {
+  const list = within(part, 'ffData', 'ddList');
+  const chosen = Number(settingOf(list, 'result') ?? settingOf(list, 'default') ?? 0);
+  if (list) part.after(create(part, 't', attributeIn(childrenOf(list, 'listEntry')[chosen], 'val') ?? ''));
   const box = within(part, 'ffData', 'checkBox');
   const state = box && (within(box, 'checked') ?? within(box, 'default'));
   if (box) part.after(create(part, 't', isOn(state) ? '☒' : '☐'));
 }
 
-/** Shows clickable texts. They are part of a field's command, which may be spread over several runs. */
-function showButtons(parts: readonly Element[]): void {
+/** Shows clickable texts and equations. They are part of a field's command, which may be spread over several runs. */
+function showCommands(parts: readonly Element[]): void {
   const open: Element[][] = [];
   for (const part of parts) {
     const type = attributeIn(part, 'fldCharType');
     if (type === 'begin') open.push([]);
     else if (part.localName === 'instrText') open.at(-1)?.push(part);
-    else if (type === 'end') showButton(open.pop() ?? []);
+    else if (type === 'end') showCommand(open.pop() ?? []);
   }
 }
 
-function showButton(commands: readonly Element[]): void {
+function showCommand(commands: readonly Element[]): void {
   const command = commands.map(({ textContent }) => textContent).join('');
+  if (/^\s*eq\s/i.test(command)) commands[0]?.after(create(commands[0], 't', equationText(command)));
   let hidden = /^\s*MACROBUTTON\s+\S+\s+/i.exec(command)?.[0].length ?? command.length;
   for (const part of commands) {
     const shown = part.textContent.slice(hidden);
@@ -165,8 +170,8 @@ function repairFields(runs: readonly Element[]): void {
   const parts = runs
     .filter(({ isConnected }) => isConnected)
     .flatMap(({ children }) => [...children].filter(isFieldPart));
-  for (const part of parts) showCheckbox(part);
-  showButtons(parts);
+  for (const part of parts) showChoice(part);
+  showCommands(parts);
   for (const run of runs) {
     const properties = within(run, 'rPr');
     const content = [...run.children].filter((child) => child !== properties);
