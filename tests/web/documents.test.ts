@@ -475,6 +475,8 @@ test('Word files keep texts that are embedded, in commands, formulas or beside b
     `<w:p><w:pPr>${properties}</w:pPr>${run(`<w:t>${text}</w:t>`)}</w:p>`;
   const mark = (type: string) => run(`<w:fldChar w:fldCharType="${type}"/>`);
   const commands = [' MACRO', 'BUTTON None [Write ', 'here]'].map((text) => run(`<w:instrText>${text}</w:instrText>`));
+  const choices = ['Urban', 'Rural'].map((name) => `<w:listEntry w:val="${name}"/>`).join('');
+  const chosen = `<w:fldChar w:fldCharType="begin"><w:ffData><w:ddList><w:result w:val="1"/>${choices}</w:ddList></w:ffData></w:fldChar>`;
   const picture = `<w:drawing><wp:inline><wp:extent cx="3000000" cy="900000"/><a:graphic><a:graphicData><pic:pic/></a:graphicData></a:graphic></wp:inline></w:drawing>`;
   // A letter with an index and an exponent, brackets without settings, and a letter with a line above it.
   const term = (name: string, text: string) => `<m:${name}><m:r><m:t>${text}</m:t></m:r></m:${name}>`;
@@ -483,7 +485,7 @@ test('Word files keep texts that are embedded, in commands, formulas or beside b
   const long = (name: string, words = 500) => `${name}0 ${'word '.repeat(words)}${name}1`;
   const body = [
     '<w:altChunk r:id="rId1"/><w:altChunk r:id="rId2"/>',
-    `<w:p>${mark('begin')}${commands.join('')}${mark('end')}${run(picture)}</w:p>`,
+    `<w:p>${mark('begin')}${commands.join('')}${mark('end')}${run(chosen)}${mark('end')}${run(picture)}</w:p>`,
     `<w:p><m:oMath>${squared}<m:d>${term('e', 'a')}</m:d>${average}</m:oMath></w:p>`,
     paragraph(long('first', 300)),
     paragraph(long('lines'), '<w:keepLines/>'),
@@ -508,7 +510,7 @@ test('Word files keep texts that are embedded, in commands, formulas or beside b
   await paper.getByText('Embedded').waitFor();
   const texts = (await paper.locator('section').allInnerTexts()).map((text) => text.replace(/\s+/g, ' '));
   const missing = 'This can’t be shown in the preview. Open the file in a system app to see it.';
-  expect(texts[0]).toContain(`Embedded with bold text • Item A B C ${missing} [Write here] ${missing}`);
+  expect(texts[0]).toContain(`Embedded with bold text • Item A B C ${missing} [Write here]Rural ${missing}`);
   expect(await paper.locator('math').textContent()).toBe('xi2(a)q¯');
   const [right, below] = await Promise.all(
     ['B', 'C'].map((text) => paper.getByText(text, { exact: true }).boundingBox()),
@@ -737,7 +739,13 @@ test('texts and shapes of slides have the place, size and number that their file
   const math = 'xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"';
   const formula = `<a:p><a14:m xmlns:a14="a14"><m:oMath ${math}>${load}</m:oMath></a14:m></a:p>`;
   const choice = `<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"><mc:Choice>${shape('', box, formula)}</mc:Choice><mc:Fallback/></mc:AlternateContent>`;
+  const hidden = shape('', box, paragraph('Former variant')).replace('name=""', 'name="" hidden="1"');
+  // The slide has been copied from another place.
+  const number = shape('', box, '<a:p><a:fld type="slidenum"><a:t>31</a:t></a:fld></a:p>');
   add('ppt/slides/slide1.xml', title(7, '', 'Placed') + group + shape('', box, list) + level + question + choice);
+  add('ppt/slides/slide1.xml', hidden + number);
+  const presentation = strFromU8(parts['ppt/presentation.xml'] ?? new Uint8Array());
+  parts['ppt/presentation.xml'] = strToU8(presentation.replace('<p:presentation', '$& firstSlideNum="12"'));
   writeFileSync(join(talk.directory, 'places.pptx'), zipSync(parts));
 
   const { page } = await openPage();
@@ -764,6 +772,7 @@ test('texts and shapes of slides have the place, size and number that their file
   expect(await flipped.evaluate((text) => (text as SVGGraphicsElement).getScreenCTM()?.a)).toBeGreaterThan(0);
   expect(await slide.getByText(/^[一二三四]/).allTextContents()).toEqual(['一.', '二.']);
   await slide.getByText('2(((V)+(1))/C²)').waitFor();
+  expect(await slide.getByText(/^(?:Former variant|\d+)$/).allTextContents()).toEqual(['12']);
   // A browser would leave out a line without a height that has a shadow.
   expect(await slide.getByLabel('Level').getAttribute('filter')).toBeNull();
 });

@@ -1,6 +1,7 @@
 import { unzipSync } from 'fflate';
 import type { OfficeArchive } from '../office/office-archive.ts';
 import type { OfficeCallbacks, OfficeViewerHandle } from '../office/office-viewer.ts';
+import { attributeIn, readXml } from '../office/office-xml.ts';
 import { createPaperFrame, PaperView, release } from '../office/paper-view.ts';
 import { withCharts } from './slide-charts.ts';
 import { mendDrawing } from './slide-drawing.ts';
@@ -17,6 +18,8 @@ export async function openPptx(
 ): Promise<OfficeViewerHandle> {
   const { source, draw: drawCharts } = withCharts(await readSlides(unzipSync(bytes)));
   const { width = 9_144_000, height = 6_858_000 } = source.presentation.slideSize ?? {};
+  const presentation = (await readXml(archive, 'ppt/presentation.xml')).documentElement;
+  const firstNumber = Number(attributeIn(presentation, 'firstSlideNum') ?? 1);
   const { document, main } = await createPaperFrame(container);
   const pages = source.slides.map(() => {
     const page = document.createElement('div');
@@ -34,7 +37,7 @@ export async function openPptx(
     return drawing;
   }
   async function draw(index: number): Promise<void> {
-    const svg = await drawSlide(source, index);
+    const svg = await drawSlide(source, index, firstNumber + index);
     const page = pages[index];
     if (!page) return;
     // The ids of colours and clip paths are the same on every slide, so make them unique.

@@ -43,7 +43,7 @@ const draw: Draw = renderPptxSourceModelToSvg;
  * Draws a slide whose lines break where they are full. Few computers have all fonts of a presentation, and the text would
  * run out of its slide if it were measured in one font and shown in another.
  */
-export async function drawSlide(source: PptxSourceModel, index: number): Promise<string> {
+export async function drawSlide(source: PptxSourceModel, index: number, number: number): Promise<string> {
   // A slide that hides the graphics of its master hides those of its layout as well.
   const isPlain = source.slides[index]?.showMasterShapes === false;
   const slideLayouts = source.slideLayouts.map((layout) => (isPlain ? { ...layout, shapes: [] } : layout));
@@ -55,7 +55,7 @@ export async function drawSlide(source: PptxSourceModel, index: number): Promise
       fontResolver: { resolveFont: () => null },
     }),
   );
-  return (slides[0]?.svg ?? '').replaceAll(SLIDE_NUMBER, String(index + 1));
+  return (slides[0]?.svg ?? '').replaceAll(SLIDE_NUMBER, String(number));
 }
 
 const pen = document.createElement('canvas').getContext('2d');

@@ -13,9 +13,8 @@ const COUNTED = '\uf8f2';
 export function markNumbers(slide: SlidePart): void {
   for (const field of slide.all('fld')) {
     const text = childOf(field, 't');
-    // Only PowerPoint stores the number itself.
-    const isOpen = field.getAttribute('type') === 'slidenum' && !/^\s*\d+\s*$/.test(text?.textContent ?? '');
-    if (isOpen && text) text.textContent = SLIDE_NUMBER;
+    // Programs that copy, move or delete slides leave the stored numbers as they were.
+    if (field.getAttribute('type') === 'slidenum' && text) text.textContent = SLIDE_NUMBER;
   }
   for (const counted of slide.all('buAutoNum')) {
     const mark = slide.element('<a:buChar/>');

@@ -9,6 +9,16 @@ const HAIRLINE = '6350';
 /** In thousandths of a percent of the text's size. */
 const SMALL_MARK = 60_000;
 
+/** Removes what the selection list of its slide hides, such as another variant that lies on the one to be seen. */
+export function removeHidden(slide: SlidePart): void {
+  for (const names of slide.all('cNvPr')) {
+    const shape = names.parentElement?.parentElement;
+    // Slides take the places of their texts from their layout, even if the layout hides its own.
+    const isPattern = !slide.path.includes('/slides/') && shape?.querySelector('ph');
+    if (/^(?:1|true)$/.test(names.getAttribute('hidden') ?? '') && !isPattern) shape?.remove();
+  }
+}
+
 /** Rewrites properties of shapes that the slide library ignores. */
 export function mendShapes(slide: SlidePart): void {
   // Animations and the places where lines may be attached are often longer than all that is drawn.

@@ -11,7 +11,7 @@ import { markNumbers } from './slide-numbers.ts';
 import { withOverflow } from './slide-overflow.ts';
 import { SlidePart } from './slide-part.ts';
 import { withInheritance } from './slide-placeholders.ts';
-import { mendShapes } from './slide-shapes.ts';
+import { mendShapes, removeHidden } from './slide-shapes.ts';
 import { withRowHeights } from './slide-table-heights.ts';
 import { styleTables } from './slide-table-styles.ts';
 
@@ -39,6 +39,7 @@ export async function readSlides(written: Readonly<Record<string, Uint8Array>>):
     }
     const slide = await SlidePart.open(archive, path);
     if (slide.document.getElementsByTagName('parsererror').length > 0) throw damaged();
+    removeHidden(slide);
     writeFormulas(slide);
     await replaceFrames(slide);
     mendShapes(slide);
