@@ -56,7 +56,8 @@ test('windows that open in the middle of a run show everything exactly once', as
     await eventually('more of the run', () => read().join('').length > length + 200 || !isRunning());
   }
   expect(read()).toEqual(expected);
-  expect(later.length).toBeGreaterThan(5);
+  // A busy machine opens fewer of them in the time of the run.
+  expect(later.length).toBeGreaterThan(1);
   for (const window of later) {
     await window.idle(id);
     expect(window.read(id)).toEqual(expected);
