@@ -21,6 +21,10 @@ export const CONVERSATION_FAILURES = [
     'The history of this conversation is missing: {{file}}. Restore it from a backup, or delete the conversation.',
   ],
   [
+    '存放历史的文件夹缺失：{{folder}}。如果它在外接驱动器上，请连接该驱动器；否则请从备份中恢复。',
+    'The folder with the histories is missing: {{folder}}. If it is on a drive, connect that. Otherwise restore it from a backup.',
+  ],
+  [
     '此会话的历史已损坏：{{file}}。请从备份中恢复，或删除该会话。',
     'The history of this conversation is damaged: {{file}}. Restore it from a backup, or delete the conversation.',
   ],

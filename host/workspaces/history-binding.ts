@@ -1,6 +1,6 @@
 import { createReadStream, existsSync, lstatSync, realpathSync } from 'node:fs';
 import { open, rm, writeFile } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { dirname, resolve } from 'node:path';
 import { type ConversationRecord, isWorkspaceHistoryKey } from '../../contracts/workspace.ts';
 import { conflict, type Failure } from '../../node/failure.ts';
 import { isSamePath, toPosixPath } from '../../node/path.ts';
@@ -143,9 +143,12 @@ async function replaceFirstLine(file: string, length: number, line: string): Pro
 }
 
 function missing(file: string): Failure {
+  const folder = dirname(file);
   return conflict(
     'history_missing',
-    `The history of this conversation is missing: ${file}. Restore it from a backup, or delete the conversation.`,
+    existsSync(folder)
+      ? `The history of this conversation is missing: ${file}. Restore it from a backup, or delete the conversation.`
+      : `The folder with the histories is missing: ${folder}. If it is on a drive, connect that. Otherwise restore it from a backup.`,
   );
 }
 

@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import type { ConversationTarget } from '../../contracts/workspace.ts';
 import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
@@ -207,6 +207,9 @@ describe('a conversation', () => {
     rmSync(file);
     expect(() => store.inspectHistory(directory, bound)).toThrow(refusal('history_missing'));
     expect(existsSync(file)).toBe(false);
+    // Nobody should delete a conversation whose history is only on a drive that isn't connected.
+    rmSync(dirname(file), { recursive: true });
+    expect(() => store.inspectHistory(directory, bound)).toThrow(/connect/);
   });
 
   test('keeps its first plan', async () => {
