@@ -311,7 +311,7 @@ function removeLock(lock: string): boolean {
 }
 
 function contended(lock: string): Failure {
-  const message = `Another writer owns ${lock}, or its owner cannot be verified. Stop its processes and inspect the lock before retrying.`;
+  const message = `${lock} doesn’t say which program is using this data. If no other Orbanquel Agent is running on it, delete that lock.`;
   return inUse(lock, readOwner(lock), message);
 }
 

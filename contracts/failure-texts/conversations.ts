@@ -401,7 +401,7 @@ export const CONVERSATION_FAILURES = [
     'Another Host owns this Agent directory, or its owner cannot be verified',
   ],
   [
-    '{{lock}} 正被其他程序写入，或无法确认其归属。请停止相关进程并检查该锁后重试。',
-    'Another writer owns {{lock}}, or its owner cannot be verified. Stop its processes and inspect the lock before retrying.',
+    '{{lock}} 没有说明哪个程序正在使用这些数据。如果没有其他 Orbanquel Agent 在使用，请删除该锁。',
+    '{{lock}} doesn’t say which program is using this data. If no other Orbanquel Agent is running on it, delete that lock.',
   ],
 ] as const;
