@@ -10,7 +10,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
-import { dirname, resolve } from 'node:path';
+import { basename, dirname, resolve } from 'node:path';
 import { asRecord, type JsonRecord } from '../contracts/common.ts';
 import { Failure, type FailureDetails, failureCode } from './failure.ts';
 import { KeyedQueue } from './keyed-queue.ts';
@@ -29,6 +29,9 @@ import { acquireWriteLease, assertHostWriter, assertNotReplaced } from './write-
  * spare byte.
  */
 export type JsonForm = 'pretty' | 'compact';
+
+/** What the agent directory holds besides conversations. People can enter all of it again. */
+const SETTINGS_FILES = ['auth.json', 'models.json', 'settings.json'];
 
 const mutations = new KeyedQueue();
 
@@ -67,6 +70,8 @@ export function damagedFile(file: string, details: FailureDetails = {}): Failure
   let message = `${file} is damaged. It has no previous version. If you have a backup of your own, restore it from there.`;
   if (existsSync(backup)) {
     message = `${file} is damaged. Its previous version, which lacks the latest changes, is ${backup}. To restore that, copy it to ${file}.`;
+  } else if (SETTINGS_FILES.includes(basename(file))) {
+    message = `${file} is damaged. It has no previous version. If you have a backup of your own, restore it from there. Otherwise delete it and enter again what it held.`;
   }
   if (code) message = `${file} can’t be read (${code}). Check its permissions and its drive.`;
   return new Failure(message, { code: 'metadata_corrupt', status: 409, ...details });

@@ -377,6 +377,10 @@ export const CONVERSATION_FAILURES = [
     '{{file}} is damaged. It has no previous version. If you have a backup of your own, restore it from there.',
   ],
   [
+    '{{file}} 已损坏，且没有上一版本。如果你自己有备份，请从中恢复；否则请删除它，并重新输入其中的内容。',
+    '{{file}} is damaged. It has no previous version. If you have a backup of your own, restore it from there. Otherwise delete it and enter again what it held.',
+  ],
+  [
     '{{message}}也可以将隐藏文件夹 .brelk 改名（可以改回），然后重新选择此文件夹，重新开始。',
     '{{message}} Or rename the hidden folder .brelk, which can be undone, and choose this folder again, which then begins anew.',
   ],
