@@ -63,6 +63,23 @@ test.each([
     ],
   ],
   ['sep=;\r\na,b;c', [['a,b', 'c']]],
+  ['"SEP=;"\na,b;c', [['a,b', 'c']]],
+  [
+    'station|lane|count\n000123|1|42',
+    [
+      ['station', 'lane', 'count'],
+      ['000123', '1', '42'],
+    ],
+  ],
+  // Numbered rows without a name for their numbers
+  [
+    '"time","flow"\n"1","07:00",310\n"2","08:00",290',
+    [
+      ['', 'time', 'flow'],
+      ['1', '07:00', '310'],
+      ['2', '08:00', '290'],
+    ],
+  ],
 ])('splits the text %j into its rows', (text, rows) => {
   expect(parseTable(text)).toEqual(rows);
 });

@@ -1,7 +1,7 @@
-type Delimiter = '\t' | ';' | ',';
+type Delimiter = '\t' | ';' | ',' | '|';
 
 /** If several would do, the first one is right: columns between semicolons often contain decimal commas. */
-const DELIMITERS: readonly Delimiter[] = ['\t', ';', ','];
+const DELIMITERS: readonly Delimiter[] = ['\t', ';', ',', '|'];
 const EXAMINED_LINES = 30;
 const LINE_END = /\r\n?|\n/g;
 
@@ -10,13 +10,23 @@ const LINE_END = /\r\n?|\n/g;
  * columns there are. The others end with their last cell. Rows without any text are left out.
  */
 export function parseTable(text: string): string[][] {
-  const [announcement = '', named] = /^sep=([\t;,])(?:\r\n?|\n)/.exec(text) ?? [];
+  const [announcement = '', named] = /^"?sep=([\t;,|])"?(?:\r\n?|\n)/i.exec(text) ?? [];
   const content = text.slice(announcement.length);
   const rows = parseDelimited(content, (named as Delimiter | undefined) ?? delimiterOf(content));
   const columns = rows.reduce((longest, row) => Math.max(longest, row.length), 0);
   const [header] = rows;
+  if (header && hasRowNumbers(rows)) header.unshift('');
   while (header && header.length < columns) header.push('');
   return rows;
+}
+
+/** Statistics programs number the rows of a table, but give that column no name. The others would have wrong ones. */
+function hasRowNumbers([header = [], ...rows]: readonly (readonly string[])[]): boolean {
+  return (
+    rows.length > 1 &&
+    rows.every((row, index) => row.length === header.length + 1 && row[0] === String(index + 1)) &&
+    rows.some((row) => row.at(-1) !== '')
+  );
 }
 
 /** Returns what splits the first lines most evenly. */
