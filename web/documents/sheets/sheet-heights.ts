@@ -11,6 +11,8 @@ const PIXELS_PER_POINT = 4 / 3;
 const LINE_HEIGHT = 1.25;
 /** The cell's padding and borders. */
 const CELL_EDGES = 8;
+/** Columns become as wide as the numbers in their first rows. */
+const MEASURED_ROWS = 1_000;
 
 /** What the size of a text depends on. */
 export interface TextFormat {
@@ -86,6 +88,28 @@ export function neededHeights(
     const height = Math.max(0, ...needed);
     return height > sheet.usualHeight ? [[row, height] as [number, number]] : [];
   });
+}
+
+/**
+ * Returns the widths of columns that have none of their own but contain longer numbers. Scripts leave dates in columns
+ * that are too narrow, where office programs show none until somebody widens them.
+ */
+export function neededWidths(
+  sheet: SheetReader,
+  formats: readonly TextFormat[],
+  widthOf: MeasureText,
+): [column: number, width: number][] {
+  const stated = new Set(sheet.widths.map(([column]) => column));
+  const merged = new Set(sheet.merges.map(({ top, left }) => `${top}:${left}`));
+  const needed = new Map<number, number>();
+  for (let row = 0; row < Math.min(sheet.rowCount, MEASURED_ROWS); row += 1) {
+    for (const { column, text, kind, style, isRounded } of sheet.cellsOf(row)) {
+      if (kind !== 'number' || isRounded || stated.has(column) || merged.has(`${row}:${column}`)) continue;
+      const width = Math.ceil(widthOf(text, formats[style]?.font ?? '')) + CELL_EDGES;
+      if (width > (needed.get(column) ?? sheet.usualWidth)) needed.set(column, width);
+    }
+  }
+  return [...needed];
 }
 
 function heightOf(lines: number, pixels: number): number {

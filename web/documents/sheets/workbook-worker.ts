@@ -1,5 +1,5 @@
 import { provedArchive } from '../office/office-archive.ts';
-import { neededHeights, textMeasure } from './sheet-heights.ts';
+import { neededHeights, neededWidths, textMeasure } from './sheet-heights.ts';
 import type { CellArea, SheetCell, SheetReader } from './sheet-reader.ts';
 import { type SheetName, WorkbookReader } from './workbook-reader.ts';
 
@@ -65,8 +65,10 @@ const calls: WorkbookCalls = {
   },
   async shapeOf(index) {
     const sheet = await (await book).sheetAt(index);
-    const { rowCount, columnCount, widths, usualHeight, usualWidth } = sheet;
-    const heights = [...sheet.heights, ...neededHeights(sheet, (await book).fonts.formats, widthOf)];
+    const { rowCount, columnCount, usualHeight, usualWidth } = sheet;
+    const { formats } = (await book).fonts;
+    const heights = [...sheet.heights, ...neededHeights(sheet, formats, widthOf)];
+    const widths = [...sheet.widths, ...neededWidths(sheet, formats, widthOf)];
     const { frozenRows, frozenColumns, hasGrid, hasDrawing } = sheet;
     const sizes = { rowCount, columnCount, heights, widths, usualHeight, usualWidth };
     return { ...sizes, frozenRows, frozenColumns, hasGrid, hasDrawing };
