@@ -2,7 +2,7 @@ import type { HistoryEntry } from '../contracts/extension.ts';
 import type { ModelRecord } from '../contracts/model-library.ts';
 import type { LeftOutText } from '../contracts/run-feedback.ts';
 import type { History } from './history.ts';
-import { entryMessage, type Message, toolCallsOf } from './messages.ts';
+import { entryMessage, type Message } from './messages.ts';
 import type { ContextRow } from './model-context.ts';
 import { searchTexts, textsOf } from './refused-texts.ts';
 import { hasThinking } from './returned-thinking.ts';
@@ -175,9 +175,6 @@ export class Concessions {
         yield { hasAnswersBetween: true };
       }
       if (rows.some(isResult)) yield { hasAllMembers: true };
-      if (rows.some(({ message }) => message.role === 'assistant' && toolCallsOf(message).length > 1)) {
-        yield { hasSingleCalls: true };
-      }
     }
     const answered = rows.findLastIndex(({ message }) => isAcceptedAnswer(model, message));
     const recentPictures = rows.slice(answered + 1).filter(hasPictures);
