@@ -233,6 +233,19 @@ test('a message is sent once, even if the answer of the host is lost or its user
   await eventually('an empty field', async () => (await messageField(page).inputValue()) === '');
 });
 
+test('guidance that the agent has received leaves the field, even if the page is loaded again before the host answers', async () => {
+  const { page } = await openAsking({ question: 'Which junction?' });
+  await page.route('**/api/rpc', async (route) => {
+    if (route.request().postData()?.includes('"type":"steer"')) await route.fetch();
+    else await route.fallback();
+  });
+  await say(page, 'Only the north');
+  await page.getByText('Guidance', { exact: true }).waitFor();
+  await page.reload();
+  await page.getByText('Guidance', { exact: true }).waitFor();
+  await eventually('an empty field', async () => (await messageField(page).inputValue()) === '');
+});
+
 test('cells and dragged words arrive as text, files stay with their message, and a deleted one is named', async () => {
   const { page, id, host } = await openQuiet();
   const paste = (data: Record<string, string>) =>

@@ -93,9 +93,7 @@ function prepare(conversationId: string): PreparedMessage {
   const message = draft.trim() || i18n.t(`conversation.${wordless}`);
   // Without its history, an old message with the same words would be taken for this one.
   const isLoaded = stores.conversation.find(conversationId) !== undefined;
-  const earlierCount = isLoaded
-    ? stores.conversation.countUserMessages(conversationId, message)
-    : Number.MAX_SAFE_INTEGER;
+  const earlierCount = isLoaded ? countArrived(conversationId, message) : Number.MAX_SAFE_INTEGER;
   const prompt = { sessionId: conversationId, message, attachmentIds, geoContextIds, canvasContextIds };
   return { draft, prompt, earlierCount };
 }
@@ -133,19 +131,26 @@ function clear({ draft, prompt }: PreparedMessage): void {
 function clearOnArrival(message: PreparedMessage): void {
   const { sessionId, message: text } = message.prompt;
   const look = () => {
-    if (stores.conversation.countUserMessages(sessionId, text) <= message.earlierCount) return;
+    if (countArrived(sessionId, text) <= message.earlierCount) return;
     waits.get(sessionId)?.();
     clear(message);
     change(sessionId, { error: '' });
   };
-  const end = watchChanges(stores.conversation, look);
+  const ends = [watchChanges(stores.conversation, look), watchChanges(stores.session, look)];
   waits.set(sessionId, () => {
-    end();
+    for (const end of ends) end();
     waits.delete(sessionId);
     storeOwnList(SENDING_PREFIX + sessionId, []);
   });
   // The message may have been faster than the failure.
   look();
+}
+
+/** Counts the messages with these words that the agent has. It reads guidance only at its next step. */
+function countArrived(conversationId: string, text: string): number {
+  const { steering = [], followUp = [] } = stores.session.find(conversationId)?.piQueue ?? {};
+  const waiting = [...steering, ...followUp].filter((queued) => queued === text);
+  return stores.conversation.countUserMessages(conversationId, text) + waiting.length;
 }
 
 /** Takes back that the host can't be reached. The messages only have to be sent again. */
