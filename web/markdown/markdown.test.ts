@@ -60,6 +60,17 @@ test.each([
       '<tbody><tr><td style="text-align:left"><code>&lt;br&gt;</code><br>c</td></tr></tbody></table></div>',
   ],
   ['powers and indices', 'm<sup>2</sup>&nbsp;CO<SUB>2</SUB>', '<p>m<sup>2</sup>\xa0CO<sub>2</sub></p>'],
+  [
+    'bold text beside letters and slashes',
+    '为**45**km/h，LOS**C**级，**A1**/**B2**',
+    '<p>为<strong>45</strong>km/h，LOS<strong>C</strong>级，<strong>A1</strong>/<strong>B2</strong></p>',
+  ],
+  [
+    'escaped and named characters, but not the names in a path',
+    '\\* a\\_b \\[1\\] 5\\% &lt;b&gt; &deg; C:\\a\\_b\\_c',
+    '<p>* a_b [1] 5% &lt;b&gt; &deg; C:\\a\\_b\\_c</p>',
+  ],
+  ['footnotes', '1,204[^1]\n[^1]: a', '<p>1,204<sup>[1]</sup></p><p><sup>[1]</sup>: a</p>'],
   ['code is left alone', '`[x](https://h) **y**`', '<p><code>[x](https://h) **y**</code></p>'],
   ['a linked address is one link', '[https://a](https://b)', `<p>${anchor('https://b', 'https://a')}</p>`],
   ['an address of an earlier version is refused', '[x](/api/files/raw?path=a)', '<p>x (旧资源链接不可用)</p>'],
@@ -97,6 +108,10 @@ test.each([
   'data/*.csv 和 logs/*.txt, counts_*.csv and roads_*.csv',
   'src/**/*.ts and lib/**/*.js, */5 * * * *',
   '85*, 90*; a * b * c',
+  '*p=0.05, **p=0.01, ***p=0.001',
+  '***、**、*分别表示在1%、5%、10%水平上显著',
+  '0.45*/0.38**/0.2***',
+  '车位数=面积*数量*系数',
 ])('names, formulas and patterns stay as written: %s', (text) => {
   expect(renderMarkdown(text)).toBe(`<p>${text}</p>`);
 });
@@ -161,7 +176,19 @@ test.each([
     '> a\n>\n> **b**\nc',
     '<blockquote><div>a</div><div><br></div><div><strong>b</strong></div></blockquote><p>c</p>',
   ],
-  ['headings and rules', '## a ##\n####### b\n---\n # c', '<h2>a ##</h2><p>####### b</p><hr><p> # c</p>'],
+  [
+    'a quote of a named kind',
+    '> [!NOTE]\n> a\n\n> [!WARNING]\n> 超载',
+    '<blockquote><div><strong>Note</strong></div><div>a</div></blockquote>' +
+      '<blockquote><div><strong>警告</strong></div><div>超载</div></blockquote>',
+  ],
+  ['headings and rules', '## a ##\n####### b\n---\n* * *\n # c', '<h2>a ##</h2><p>####### b</p><hr><hr><p> # c</p>'],
+  [
+    'a table without outer bars',
+    'a | b\n--- | --:\n1 | 2\nc',
+    '<div class="table-wrapper"><table><thead><tr><th style="text-align:left">a</th><th style="text-align:right">b</th></tr></thead>' +
+      '<tbody><tr><td style="text-align:left">1</td><td style="text-align:right">2</td></tr></tbody></table></div><p>c</p>',
+  ],
   [
     'a table',
     '| a | b | c |\n|:-:|--:|\n| 1 | **2** |\nend',

@@ -32,7 +32,7 @@ const MASKS = '\x03\x04\x05';
 
 const BLOCK_OR_GAP = new RegExp(String.raw`${FENCED_BLOCK.source}|\n(?:[ \t]*\n)+`, 'gm');
 const FENCE_PARTS = /^([ \t]*)`{3,}([^\n]*)\n([\s\S]*?)`{3,}$/;
-const TABLE_SEPARATOR = /^\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)+\|?$/;
+const TABLE_SEPARATOR = /^(?=.*\|)\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?$/;
 const BAR = /(?<!\\)\|/;
 
 /** What stands in the brackets of images and links, such as "Flow [veh/h]". */
@@ -56,10 +56,19 @@ const LINE_BREAK = /&lt;br\s*\/?&gt;/gi;
 const RAISED_OR_LOWERED = /&lt;(\/?su[bp])&gt;/gi;
 /** An image as HTML writes it, after escaping. */
 const IMAGE_TAG = /&lt;img\s(?:(?!&[lg]t;).)+&gt;/gi;
-const LAYOUT = '(?:center|details|div|font|p|span|summary)';
+const LAYOUT = '(?:center|details|div|figcaption|figure|font|kbd|mark|p|small|span|summary|u)';
 const ATTRIBUTE = String.raw`\s+[\w-]+=(?:&quot;(?:(?!&quot;).)*&quot;|'[^']*'|[\w#%]+)`;
 /** Tags around captions, pictures and coloured words, which say nothing by themselves. */
 const LAYOUT_TAG = new RegExp(String.raw`&lt;(?:\/${LAYOUT}|${LAYOUT}(?:${ATTRIBUTE})*)\s*&gt;`, 'gi');
+const BOLD_OR_ITALIC_TAG = /&lt;(\/?)(b|strong|em|i)&gt;/gi;
+/** "&deg;" and "&#176;", after escaping. */
+const CHARACTER_NAME = /&amp;(?=(?:#\d{2,6}|#x[\da-f]{2,5}|[a-z]{2,8}\d{0,2});)/gi;
+/**
+ * A backslash that says that the next character is no markup, as in "snake\_case" and "\* estimated". In paths, it
+ * stands between names.
+ */
+const ESCAPED = /(?<!(?:[A-Za-z]:|\\)\\\S{0,200})(?<!\\)\\([*_~#%+\-.!|[\]]|&(?:amp|lt|gt);)/g;
+const FOOTNOTE = /\[\^(\d{1,3}|[a-z]\w{0,30})\]/gi;
 const LINK_TARGET = new RegExp(String.raw`\]${TARGET}`, 'g');
 const LINK_OR_ADDRESS = new RegExp(String.raw`\[(${NAME}+)\]${TARGET}|(?<!["']|&quot;)${ADDRESS}`, 'g');
 /**
@@ -69,12 +78,23 @@ const PLAIN_ADDRESS = /^[!-~\x03-\x05]+/;
 /** Emphasis marks within an address. Those at its end may close an emphasis around it. */
 const INNER_MARKS = /(?<![*_~])(?:_+|\*)(?=[!-)+-/:-@[-^`{-~]*[\p{L}\p{N}])/gu;
 
+/**
+ * Bold text directly before or after letters, as in "**45**km/h", or "LOS**C**级". Powers and notes
+ * never look like this.
+ */
+const BOLD_PART =
+  /(?<![A-Za-z0-9)\]*])\*\*(?=[\p{L}\p{N}$])([^*]{1,200})(?<!\s)\*\*(?![*\d])|(?<=[A-Za-z0-9])\*\*([\p{L}\p{N}.,%]{1,50})\*\*(?![*A-Za-z0-9(])/gu;
+
 /** Marks that don't mean emphasis, as in identifiers, products, powers and file patterns. */
 const PLAIN_MARKS = [
   // `__init__.py`, `self.__dict__`, `__len__()`
   /(?<=[\p{L}\p{N}_][./])__[\p{L}\p{N}_]+__|__[\p{L}\p{N}_]{1,100}__(?=\(|[./][\p{L}\p{N}_])/gu,
   // `3*4`, `x**2`, `(a+b)*2*(c+d)`
   /(?<=[A-Za-z0-9])\*+(?=[A-Za-z0-9])|(?<=[A-Za-z0-9)\]])\*(?=[A-Za-z0-9(])/g,
+  // `*p<0.05, **p<0.01`, `***, ** and * mean`, `0.45*/0.38**`
+  /\*{1,3}(?=p\s?(?:&lt;|=|≤)\s?[\d.]+%?(?![\d.%]*\*))|(?<![^\s(（])\*{1,3}(?:(?:\s?[,、，]\s?(?:and\s)?|\s?(?:and|和|与)\s?)\*{1,3})+(?!\*)|(?<=\d)\*{1,3}(?=\/)/gi,
+  // `车位数=面积*数量*系数`
+  /(?<=[=＝][^，。；;]{0,100}[\p{Script=Han}）)])\*(?=[\p{Script=Han}（(])/gu,
   // `data/*.csv`, `roads_*`, `*_v2.csv`, `*/x`, `src/**/*.ts`
   /(?<!\*)\*(?=\.\w)|\*(?<=(?<!\w)[A-Za-z0-9]\w*_\*)|(?<!\S)\*(?=\/\S|_\w*\.\w)|(?<=\/)\*+(?=\/)|\*\*(?=\/\*)/g,
 ];
@@ -148,7 +168,7 @@ export function renderMarkdown(
     for (const { kind } of lists.splice(left).reverse()) html.push(`</li></${kind}>`);
   }
   function closeQuote() {
-    if (quote) html.push(`<blockquote>${quote.map(quotedLine).join('')}</blockquote>`);
+    if (quote) html.push(`<blockquote>${withCalloutName(quote).map(quotedLine).join('')}</blockquote>`);
     quote = undefined;
   }
   /** Leaves the item open for a list within it. Otherwise, the items after that list would get wrong numbers. */
@@ -193,14 +213,17 @@ export function renderMarkdown(
       );
       continue;
     }
-    if (isTableRow(line) && TABLE_SEPARATOR.test(lines[index + 1]?.trim() ?? '')) {
-      const end = lines.findIndex((row, at) => at > index + 1 && !row.trimStart().startsWith('|'));
+    if (BAR.test(line) && TABLE_SEPARATOR.test(lines[index + 1]?.trim() ?? '')) {
+      const isOpen = !line.trimStart().startsWith('|');
+      const end = lines.findIndex(
+        (row, at) => at > index + 1 && !(isOpen ? BAR.test(row) : row.trimStart().startsWith('|')),
+      );
       const rows = lines.slice(index, end < 0 ? lines.length : end);
       addBlock(renderTable(rows, inline));
       index += rows.length - 1;
       continue;
     }
-    if (/^(?:-{3,}|\*{3,}|_{3,})\s*$/.test(line)) {
+    if (/^(?:-{3,}|\*{3,}|_{3,}|-(?: -){2,}|\*(?: \*){2,})\s*$/.test(line)) {
       addBlock('<hr>');
       continue;
     }
@@ -259,14 +282,26 @@ function closeFence(text: string): string {
   return fence ? `${text}\n${fence}` : text.replace(/(^|\n)[ \t]*`{3,}[^`\n]*$/, '$1');
 }
 
+/** The kinds of quotes that begin with "[!NOTE]", in the two languages of reports. */
+const CALLOUTS: Readonly<Record<string, readonly [chinese: string, english: string]>> = {
+  note: ['说明', 'Note'],
+  tip: ['提示', 'Tip'],
+  important: ['重要', 'Important'],
+  warning: ['警告', 'Warning'],
+  caution: ['注意', 'Caution'],
+};
+
+function withCalloutName([first = '', ...rest]: readonly string[]): string[] {
+  const [, kind = '', title = ''] = /^\[!(\w+)\][+-]?\s*(.*)$/.exec(first) ?? [];
+  const [chinese, english] = CALLOUTS[kind.toLowerCase()] ?? [];
+  if (!english) return [first, ...rest];
+  const name = /\p{Script=Han}/u.test(title + rest.join('')) ? chinese : english;
+  return [`**${title || name}**`, ...rest];
+}
+
 /** Text between items starts a new list, whose numbering continues as written. */
 function numberedListFrom(number: number): string {
   return number === 1 || number > 999_999_999 ? '<ol>' : `<ol start="${number}">`;
-}
-
-function isTableRow(line: string): boolean {
-  const row = line.trim();
-  return row.startsWith('|') && row.endsWith('|');
 }
 
 function renderTable([header = '', separator = '', ...rows]: string[], inline: (text: string) => string): string {
@@ -340,18 +375,27 @@ function renderInline(source: string, context: Context): string {
     .replace(LINE_BREAK, (written) => setAside('<br>', written))
     .replace(RAISED_OR_LOWERED, (written, tag: string) => setAside(`<${tag.toLowerCase()}>`, written))
     .replaceAll('&amp;nbsp;', '\xa0')
+    .replace(ESCAPED, (_, character: string) =>
+      MARKS.includes(character) ? mask(character) : setAside(character, character),
+    )
+    .replace(CHARACTER_NAME, '&')
     .replace(CITATION_MARKER_RE, (written) => setAside(renderCitation(written, numbers, language), written))
     .replace(IMAGE_TAG, (written) => {
       const attribute = (name: string) => new RegExp(`\\s${name}=(&quot;|')(.*?)\\1`, 'i').exec(written)?.[2];
       const target = resolveImage && attribute('src');
       return target ? image(written, attribute('alt') ?? '', target) : written;
     })
+    .replace(BOLD_OR_ITALIC_TAG, (written, end: string, name: string) =>
+      resolveImage ? setAside(`<${end}${/^[bs]/i.test(name) ? 'strong' : 'em'}>`, '') : written,
+    )
     // Reports only: in a conversation, people may ask about a tag.
     .replace(LAYOUT_TAG, (written) => (resolveImage ? '' : written))
     .replace(IMAGE, image)
     // Marks within an address belong to it and never mean emphasis.
     .replace(LINK_TARGET, mask)
-    .replace(BARE_ADDRESS, (address) => address.replace(INNER_MARKS, mask));
+    .replace(BARE_ADDRESS, (address) => address.replace(INNER_MARKS, mask))
+    .replace(FOOTNOTE, (written, name: string) => setAside(`<sup>[${name}]</sup>`, written))
+    .replace(BOLD_PART, (_, before = '', after = '') => `<strong>${before || after}</strong>`);
 
   for (const pattern of PLAIN_MARKS) html = html.replace(pattern, mask);
   for (const [pattern, markup] of EMPHASIS) html = html.replace(pattern, markup);

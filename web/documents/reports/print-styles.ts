@@ -8,7 +8,7 @@ export async function printStyles(): Promise<string> {
   );
   const named = getComputedStyle(document.documentElement);
   const families =
-    `body { font-family: ${named.getPropertyValue('--font-reading')}; }` +
+    `body { font-family: ${named.getPropertyValue('--font-reading')}; counter-reset: katexEqnNo; }` +
     `code { font-family: ${named.getPropertyValue('--font-code')}; }`;
   const rules = [...document.styleSheets].flatMap((sheet) => [...sheet.cssRules]);
   const taken = await Promise.all(

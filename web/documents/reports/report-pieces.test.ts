@@ -13,6 +13,10 @@ test.each([
   ['CO$_2$, 10$^3$, 3$\\times$4, 其中$d$为延误', ['_2', '^3', '\\times', 'd']],
   ['$ a = b $ and $|x|$, $P(A|B)$, $[0, 1]$, $(a)$, $50 km/h$', ['a = b', '|x|', 'P(A|B)', '[0, 1]', '(a)', '50 km/h']],
   ['$d = \\text{delay per vehicle}$', ['d = \\text{delay per vehicle}']],
+  [
+    'With \\(v/c = 0.85\\), see \\[1\\]:\n  \\[\n a \n \\]\n\\begin{align*}\nb\n\\end{align*}',
+    ['v/c = 0.85', 'a', '\\begin{align*}\nb\n\\end{align*}'],
+  ],
   ['`$a$` $$ b $$ <!-- $c$ -->', ['b']],
 ])('the formulas in %j', (text, formulas) => {
   const found: string[] = [];

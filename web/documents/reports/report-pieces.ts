@@ -13,9 +13,13 @@ const APPENDED = /\$([_^\\][^$\n]*)\$/u.source;
 /** A dollar sign after a letter or before a digit belongs to an amount of money, and so do both in "$5到$ 6". */
 const INLINE =
   /(?<![\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{N}])\$(?!\s?\d[^$\n]*\$\s\d)([^$\n]+)\$(?!\d)/u.source;
+/** The other signs of TeX: `\[ … \]` or an environment on lines of their own, and `\( … \)`. */
+const TEX =
+  /(?<=^[ \t]*)(?:\\\[([\s\S]{1,4000}?)\\\]|(\\begin\{(?:align|equation|gather)\*?\}[\s\S]{1,4000}?\\end\{\w+\*?\}))(?=[ \t.,;，。；]*$)|\\\(([^\n]{1,1000}?)\\\)/u
+    .source;
 /** Fenced blocks, code spans, comments, escaped dollar signs and formulas. Whichever begins first counts. */
 const PIECES = new RegExp(
-  `(${FENCED_BLOCK.source})|${/`[^`\n]+`|<!--[\s\S]*?-->|\\\$|\$\$([\s\S]+?)\$\$/u.source}|${APPENDED}|${INLINE}`,
+  `(${FENCED_BLOCK.source})|${/`[^`\n]+`|<!--[\s\S]*?-->|\\\$|\$\$([\s\S]+?)\$\$/u.source}|${APPENDED}|${INLINE}|${TEX}`,
   'gmu',
 );
 const DIAGRAM = /^\s*`{3,}\s*mermaid\s*\n([\s\S]*?)`{3,}$/i;
@@ -26,7 +30,8 @@ export function replacePieces(text: string, replace: (piece: ReportPiece) => str
   let end = 0;
   PIECES.lastIndex = 0;
   for (let found = PIECES.exec(text); found; found = PIECES.exec(text)) {
-    const [written, block, display, appended, inline = appended] = found;
+    const [written, block, dollars, appended, inline = appended, bracketed, display = dollars ?? bracketed, inText] =
+      found;
     if (inline !== undefined && !isFormula(inline)) {
       // The second dollar sign may still begin a formula.
       PIECES.lastIndex = found.index + 1;
@@ -43,6 +48,7 @@ export function replacePieces(text: string, replace: (piece: ReportPiece) => str
       );
     } else if (display !== undefined) result += replace({ kind: 'display', content: display.trim(), written });
     else if (inline !== undefined) result += replace({ kind: 'inline', content: inline.trim(), written });
+    else if (inText !== undefined) result += replace({ kind: 'inline', content: inText.trim(), written });
     else if (written === '\\$') result += '$';
     else if (!written.startsWith('<!--')) result += written;
   }
