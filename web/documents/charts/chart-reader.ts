@@ -1,5 +1,6 @@
 import { cellFormat } from '../office/number-formats.ts';
 import { childOf, childrenOf, settingOf } from '../office/office-xml.ts';
+import { type Days, daysOf, placedOn } from './chart-days.ts';
 import { readLabels } from './chart-labels.ts';
 
 /** A chart from an Office file, with everything that is drawn of it. */
@@ -112,11 +113,13 @@ export function readChart(xml: Document, accents: readonly string[]): Chart | un
   const isReversed = settingOf(childOf(categoryAxis, 'scaling'), 'orientation') === 'maxMin';
   const formatter = formattersFor(xml);
   const usual = seriesColors(xml, accents);
+  const days = daysOn(area, categoryAxis, formatter);
   let first = 0;
   const plots = groups.map((group): Plot => {
     const kind = KINDS[group.localName] ?? 'bar';
     const series = childrenOf(group, 'ser').map((element, index) => {
-      const read = readSeries(element, group, kind, usual(first + index), accents, formatter);
+      const written = readSeries(element, group, kind, usual(first + index), accents, formatter);
+      const read = days && kind !== 'scatter' ? placedOn(days, written) : written;
       // Scattered points keep their places on an axis that is reversed itself.
       return isReversed && kind !== 'scatter' ? reversed(read) : read;
     });
@@ -279,6 +282,13 @@ function bubbleSizes(element: Element, group: Element): number[] {
   const scale = (Number(settingOf(group, 'bubbleScale') ?? 100) / 100) * LARGEST_BUBBLE;
   const isWidth = settingOf(group, 'sizeRepresents') === 'w';
   return sizesOf(element).map((size) => scale * (size / (largest || 1)) ** (isWidth ? 1 : 0.5));
+}
+
+/** Returns the days of an axis that has a place for each one, whether something was counted then or not. */
+function daysOn(area: Element, axis: Element | undefined, formatter: Formatters): Days | undefined {
+  if (axis?.localName !== 'dateAx') return undefined;
+  const [names] = area.getElementsByTagNameNS(CHART, 'cat');
+  return daysOf(numbersIn(names), formatter(ownFormat(axis) ?? formatCodeIn(names)));
 }
 
 function reversed(series: ChartSeries): ChartSeries {
