@@ -1,5 +1,5 @@
 import type { Chart, Plot, ValueAxis } from './chart-reader.ts';
-import { type Box, cut, Labels, LINE, line, round, text, widthOf, wrap } from './chart-shapes.ts';
+import { type Box, cutApart, Labels, LINE, line, round, text, widthOf, wrap } from './chart-shapes.ts';
 
 /** Draws bars, lines, areas and points between their axes, with labels that don't overlap. */
 
@@ -50,7 +50,8 @@ export function drawAxes(chart: Chart, whole: Box): string {
 
   // The labels beside the plot take their space first.
   const valueLabels = left.axis.isHidden ? [] : ticks.map(labelOf);
-  const sideLabels = isHorizontal ? names.map((name) => cut(name, whole.width * 0.35)) : valueLabels;
+  const sideNames = isHorizontal ? cutApart(names, whole.width * 0.35) : [];
+  const sideLabels = isHorizontal ? sideNames : valueLabels;
   const [sideTitle, lowerTitle] = isHorizontal
     ? [chart.categoryTitle, left.axis.title]
     : [left.axis.title, chart.categoryTitle];
@@ -104,12 +105,13 @@ export function drawAxes(chart: Chart, whole: Box): string {
   }
   if (!isScattered) {
     parts.push(
-      drawNames(isSlanted ? names.map((name) => [name]) : broken, box, {
-        isHorizontal,
-        isSlanted,
-        hasEdges,
-        longest: isHorizontal ? whole.width * 0.35 : whole.height * SLANTED_SHARE,
-      }),
+      drawNames(
+        isHorizontal || isSlanted
+          ? (isHorizontal ? sideNames : cutApart(names, whole.height * SLANTED_SHARE)).map((name) => [name])
+          : broken,
+        box,
+        { isHorizontal, isSlanted, hasEdges },
+      ),
     );
   }
 
@@ -145,12 +147,7 @@ export function drawAxes(chart: Chart, whole: Box): string {
 function drawNames(
   names: readonly (readonly string[])[],
   box: Box,
-  {
-    isHorizontal,
-    isSlanted,
-    hasEdges,
-    longest,
-  }: { isHorizontal: boolean; isSlanted: boolean; hasEdges: boolean; longest: number },
+  { isHorizontal, isSlanted, hasEdges }: { isHorizontal: boolean; isSlanted: boolean; hasEdges: boolean },
 ): string {
   const slot = (isHorizontal ? box.height : box.width) / Math.max(1, names.length - Number(hasEdges));
   const needed = isHorizontal || isSlanted ? LINE - 2 : Math.max(...names.flat().map(widthOf)) + 8;
@@ -160,10 +157,10 @@ function drawNames(
       if (index % every > 0) return '';
       const [name = ''] = lines;
       const middle = (index + (hasEdges ? 0 : 0.5)) * slot;
-      if (isHorizontal) return text(cut(name, longest), box.x - 6, box.y + box.height - middle + 4, 'end');
+      if (isHorizontal) return text(name, box.x - 6, box.y + box.height - middle + 4, 'end');
       const [x, y] = [box.x + middle, box.y + box.height + (isSlanted ? 11 : 15)];
       if (!isSlanted) return lines.map((line, below) => text(line, x, y + below * LINE, 'middle')).join('');
-      return text(cut(name, longest), x + 3, y, 'end', `transform="rotate(-45 ${round(x + 3)} ${round(y)})"`);
+      return text(name, x + 3, y, 'end', `transform="rotate(-45 ${round(x + 3)} ${round(y)})"`);
     })
     .join('');
 }
@@ -217,11 +214,15 @@ function drawBars(plot: Plot, scale: Scale, box: Box, count: number, labels: Lab
         const bar = `<rect x="${round(place.x)}" y="${round(place.y)}" width="${round(place.width)}" height="${round(place.height)}" fill="${fill}"/>`;
         const label = written[category] ?? '';
         const [middleX, middleY] = [place.x + place.width / 2, place.y + place.height / 2 + 4];
-        const side = to < from ? -1 : 1;
+        // The label of a 0 lies where a positive one would.
+        const side = to < from || (to === from && !plot.isHorizontal) ? -1 : 1;
         if (beside === 1 && plot.series.length > 1) {
           labels.write(label, [middleX, middleY], 'middle', [0, 0], 'fill="#fff"');
         } else if (plot.isHorizontal) {
           labels.write(label, [to + side * 4, middleY], side < 0 ? 'end' : 'start', [side, 0]);
+        } else if (side > 0 && to + 12 > box.y + box.height) {
+          // Below the plot, it would cover the name.
+          labels.write(label, [middleX, to - 4], 'middle', [0, -1], 'fill="#fff"');
         } else {
           labels.write(label, [middleX, side > 0 ? to + 12 : to - 4], 'middle', [0, side]);
         }

@@ -76,6 +76,14 @@ test('a chart has all of its labels and the whole title, however narrow its bars
     expect(svg).toContain(`>${text}<`);
 });
 
+test('names that differ only at their end can be told apart', () => {
+  const categories = ['north', 'south'].map((end) => `Station road and Market street, approach ${end}`);
+  const series = categories.map((name) => ({ ...plain, name, categories, values: [1, 2] }));
+  const plot: Plot = { kind: 'bar', series, axis, isHorizontal: true, stacking: 'none', hole: 0 };
+  const svg = drawChart({ title: '', legend: 'r', plots: [plot], categoryTitle: '', scale: 1 }, 500, 300, []);
+  expect(svg.match(/>S[^<]*…[^<]*(?:north|south)</g)).toHaveLength(4);
+});
+
 test('a chart with two axes names both, and its line stops where nothing was counted', () => {
   const line = { ...plain, values: [20, 30, undefined, 40, 50], gaps: new Set([2]) };
   const plot = { kind: 'line', series: [line], isHorizontal: false, stacking: 'none', hole: 0 } as const;

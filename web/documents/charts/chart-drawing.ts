@@ -1,7 +1,7 @@
 import { i18n } from '../../i18n/i18n.ts';
 import { drawAxes } from './chart-axes.ts';
 import { accentAt, type Chart, type ChartSeries, type Plot } from './chart-reader.ts';
-import { type Box, cut, FONT, Labels, LINE, round, text, widthOf, wrap } from './chart-shapes.ts';
+import { type Box, cut, cutApart, FONT, Labels, LINE, round, text, widthOf, wrap } from './chart-shapes.ts';
 
 /** Draws charts the way Office does, including stacked and negative values. */
 
@@ -63,9 +63,13 @@ function drawLegend(chart: Chart, box: Box, accents: readonly string[]): { svg: 
   if (chart.legend === 'l' || chart.legend === 'r') {
     const size = Math.min(box.width * 0.4, Math.max(...entries.map(({ name }) => widthOf(name))) + 26);
     const step = Math.max(FONT, Math.min(LINE, box.height / entries.length));
+    const names = cutApart(
+      entries.map(({ name }) => name),
+      size - 22,
+    );
     const shown = entries
       .slice(0, Math.floor(box.height / step))
-      .map(({ name, color }) => ({ name: cut(name, size - 22), color }));
+      .map(({ color }, index) => ({ name: names[index] ?? '', color }));
     const x = chart.legend === 'l' ? box.x : box.x + box.width - size + 8;
     const y = box.y + (box.height - shown.length * step) / 2 + 12;
     return { svg: shown.map((item, index) => entry(item, x, y + index * step)).join(''), size };

@@ -89,6 +89,19 @@ export function cut(content: string, room: number): string {
   return `${shorter}…`;
 }
 
+/** Cuts names off at their end, or in the middle if they would all read the same. */
+export function cutApart(names: readonly string[], room: number): string[] {
+  const shorter = names.map((name) => cut(name, room));
+  if (new Set(shorter).size === new Set(names).size) return shorter;
+  return names.map((name) => {
+    const beginning = cut(name, room / 2);
+    if (widthOf(name) <= room) return name;
+    let end = name;
+    while (end && widthOf(beginning + end) > room) end = end.slice(1);
+    return beginning + end;
+  });
+}
+
 export function round(value: number): number {
   return Math.round(value * 100) / 100;
 }
