@@ -115,8 +115,10 @@ export class MessageLog {
     let room = LONGEST_PICTURES;
     return parts.map((part) => {
       if (part.type !== 'image' || part.data === undefined) return part;
-      room -= part.data.length;
-      if (room >= 0) return part;
+      if (part.data.length <= room) {
+        room -= part.data.length;
+        return part;
+      }
       const reduced: ImagePart = { type: 'image', mimeType: part.mimeType };
       this.pictures.set(reduced, part.data);
       return reduced;

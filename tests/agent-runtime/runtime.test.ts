@@ -347,9 +347,9 @@ describe('runs', () => {
 
   it('shows large pictures to the model and keeps them out of the history', async () => {
     const agent = startAgent({ baseUrl: server.baseUrl, model: { input: ['text', 'image'] } });
-    const images = [1, 2].map((side) => ({
+    const images = [600_000, 600_000, 64].map((size, index) => ({
       type: 'image',
-      data: pngOf(side, side, 600_000).toString('base64'),
+      data: pngOf(index + 1, 1, size).toString('base64'),
       mimeType: 'image/png',
     }));
     server.play([{ text: 'A and B.' }]);
@@ -363,6 +363,7 @@ describe('runs', () => {
       { type: 'text', text: 'What is this?' },
       images[0],
       { type: 'image', mimeType: 'image/png' },
+      images[2],
     ]);
   });
 
