@@ -211,6 +211,16 @@ test('a renamed folder opens after a yes to the end of what an agent has left ru
   expect(await indexed()).toEqual(['Crossings: Zebras, Initial analysis']);
 });
 
+test('the sidebar no longer says that the host is away once it is back', async () => {
+  const page = await openPage();
+  await page.route('**/api/workspaces', (route) => route.abort());
+  await page.getByRole('button', { name: 'Refresh sessions' }).click();
+  const error = sidebar(page).getByRole('alert');
+  await error.waitFor();
+  await page.unroute('**/api/workspaces');
+  await error.waitFor({ state: 'detached' });
+});
+
 test("a creation whose answer was lost isn't repeated", async () => {
   const page = await openPage();
   const requestIds: string[] = [];

@@ -2,6 +2,8 @@ import { useCallback, useEffect, useState } from 'react';
 import { failureText } from '../i18n/failure-text.ts';
 import { browserKernel } from '../runtime/page.ts';
 
+const RETRY_MS = 3_000;
+
 export interface WorkspaceIndexReload {
   readonly isRefreshing: boolean;
   /** The host has answered, so an empty index means that there are no workspaces. */
@@ -15,11 +17,15 @@ export interface WorkspaceIndexReload {
   reloadBehindError(): void;
 }
 
-/** Loads the workspace index when the sidebar appears, when the data becomes ready, and after every deletion. */
+/**
+ * Loads the workspace index when the sidebar appears, when the data becomes ready, and after every deletion. If that
+ * fails, it tries again until it succeeds.
+ */
 export function useWorkspaceIndex(isDataReady: boolean, historyRevision: number): WorkspaceIndexReload {
   const [isRefreshing, setRefreshing] = useState(false);
   const [isKnown, setKnown] = useState(false);
   const [error, setError] = useState('');
+  const [loadError, setLoadError] = useState('');
   const { list } = browserKernel.commands.session;
 
   const reload = useCallback(async () => {
@@ -28,8 +34,10 @@ export function useWorkspaceIndex(isDataReady: boolean, historyRevision: number)
       await list();
       setKnown(true);
       setError('');
+      setLoadError('');
     } catch (cause) {
       setError(failureText(cause));
+      setLoadError(failureText(cause));
     } finally {
       setRefreshing(false);
     }
@@ -42,6 +50,19 @@ export function useWorkspaceIndex(isDataReady: boolean, historyRevision: number)
       setError('');
     }
   }, [isDataReady, historyRevision, reload]);
+
+  useEffect(() => {
+    if (!isDataReady || !loadError) return;
+    const retry = async () => {
+      await list();
+      setKnown(true);
+      setLoadError('');
+      // A dialog may have failed meanwhile, and shows why.
+      setError((shown) => (shown === loadError ? '' : shown));
+    };
+    const timer = setInterval(() => void retry().catch(() => undefined), RETRY_MS);
+    return () => clearInterval(timer);
+  }, [isDataReady, loadError, list]);
 
   const reloadBehindError = useCallback(() => void list().catch(() => undefined), [list]);
   return { isRefreshing, isKnown, error, setError, reload, reloadBehindError };
