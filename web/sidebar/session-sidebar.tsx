@@ -114,10 +114,10 @@ export function SessionSidebar({
     setMenu({ ...target, x: isPointed ? event.clientX : box.left, y: isPointed ? event.clientY : box.bottom });
   }
 
-  /** These dialogs show the sidebar's error text, so clear what an earlier failure has left there. */
-  function openDialog(open: () => void) {
+  /** These dialogs show the sidebar's error text. What failed in one concerns neither the next nor the sidebar. */
+  function changeDialog(change: () => void) {
     index.setError('');
-    open();
+    change();
   }
 
   function openConversation({ workspace, entry: { record } }: SidebarConversation) {
@@ -260,8 +260,8 @@ export function SessionSidebar({
             x={menu.x}
             y={menu.y}
             items={menuItems(menu, t, actions, {
-              rename: () => openDialog(() => setRenamed(menu)),
-              move: (conversation) => openDialog(() => setMoved(conversation)),
+              rename: () => changeDialog(() => setRenamed(menu)),
+              move: (conversation) => changeDialog(() => setMoved(conversation)),
             })}
             onClose={() => setMenu(undefined)}
           />
@@ -277,10 +277,20 @@ export function SessionSidebar({
       )}
 
       {renamed && (
-        <RenameDialog target={renamed} workspaces={workspaces} index={index} onClose={() => setRenamed(undefined)} />
+        <RenameDialog
+          target={renamed}
+          workspaces={workspaces}
+          index={index}
+          onClose={() => changeDialog(() => setRenamed(undefined))}
+        />
       )}
       {moved && (
-        <MoveDialog conversation={moved} workspaces={workspaces} index={index} onClose={() => setMoved(undefined)} />
+        <MoveDialog
+          conversation={moved}
+          workspaces={workspaces}
+          index={index}
+          onClose={() => changeDialog(() => setMoved(undefined))}
+        />
       )}
     </>
   );
