@@ -12,7 +12,7 @@ const LINE_HEIGHT = 1.25;
 /** The cell's padding and borders. */
 const CELL_EDGES = 8;
 /** Columns become as wide as the numbers in their first rows. */
-const MEASURED_ROWS = 1_000;
+const MEASURED_ROWS = 200;
 
 /** What the size of a text depends on. */
 export interface TextFormat {
