@@ -211,6 +211,20 @@ test('a renamed folder opens after a yes to the end of what an agent has left ru
   expect(await indexed()).toEqual(['Crossings: Zebras, Initial analysis']);
 });
 
+test('whoever looks at adding a model and leaves is back where they began', async () => {
+  await openConversation(host);
+  const page = await openPage();
+  await row(page, 'Junction 12').click();
+  const model = page.getByRole('button', { name: 'Model and reasoning' });
+  await model.click();
+  await page.getByRole('button', { name: 'Add model' }).click();
+  await page.getByRole('heading', { name: 'Model access' }).waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('heading', { name: 'Model and reasoning' }).waitFor();
+  await page.keyboard.press('Escape');
+  await eventually('the focus', () => model.evaluate((button) => button === document.activeElement));
+});
+
 test('the sidebar no longer says that the host is away once it is back', async () => {
   const page = await openPage();
   await page.route('**/api/workspaces', (route) => route.abort());

@@ -42,10 +42,12 @@ export function ModalDialog({
   // Remember the focused element while rendering, because a field with autofocus takes the focus as soon as the dialog
   // appears.
   const [wasOpen, setWasOpen] = useState(false);
-  const [opener, setOpener] = useState<HTMLElement | null>(null);
+  // A dialog that made room for another one comes back from there, and that one is gone when it closes.
+  const [openers, setOpeners] = useState<readonly HTMLElement[]>([]);
   if (isOpen !== wasOpen) {
     setWasOpen(isOpen);
-    if (isOpen) setOpener(document.activeElement instanceof HTMLElement ? document.activeElement : null);
+    const { activeElement } = document;
+    if (isOpen && activeElement instanceof HTMLElement) setOpeners([activeElement, ...openers.slice(0, 1)]);
   }
 
   function changeOpen(next: boolean) {
@@ -69,6 +71,7 @@ export function ModalDialog({
           }}
           onCloseAutoFocus={(event) => {
             onCloseAutoFocus?.(event);
+            const opener = openers.find(({ isConnected }) => isConnected);
             if (event.defaultPrevented || !opener) return;
             event.preventDefault();
             // Something that was opened from here may already have the focus.
