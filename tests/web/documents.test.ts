@@ -462,10 +462,14 @@ test('the pages of Word files match those of an office program, whoever wrote th
   // A page keeps its height, even if the content is longer than calculated.
   const boxes = await Promise.all(pages.slice(2).map((sheet) => sheet.boundingBox()));
   for (const box of boxes) expect((box?.height ?? 0) / (box?.width ?? 1)).toBeCloseTo(16838 / 11906, 3);
-  const shades = await pages[0]
-    ?.locator('td')
-    .evaluateAll((cells) => cells.map((cell) => getComputedStyle(cell).backgroundColor));
-  expect(shades?.map((shade) => shade === 'rgb(17, 34, 51)')).toEqual([true, true, false, false, false, false]);
+  const colors = await pages[0]?.locator('td').evaluateAll((cells) =>
+    cells.map((cell) => {
+      const text = cell.querySelector('span') ?? cell;
+      return `${getComputedStyle(text).color} on ${getComputedStyle(cell).backgroundColor}`;
+    }),
+  );
+  const [head, rest] = ['rgb(255, 255, 255) on rgb(17, 34, 51)', 'rgb(0, 0, 0) on rgba(0, 0, 0, 0)'];
+  expect(colors).toEqual([head, head, rest, rest, rest, rest]);
 });
 
 test('Word files keep texts that are embedded, in commands, formulas or beside broken pictures, and say what is missing', async () => {
@@ -478,6 +482,7 @@ test('Word files keep texts that are embedded, in commands, formulas or beside b
   const choices = ['Urban', 'Rural'].map((name) => `<w:listEntry w:val="${name}"/>`).join('');
   const chosen = `<w:fldChar w:fldCharType="begin"><w:ffData><w:ddList><w:result w:val="1"/>${choices}</w:ddList></w:ffData></w:fldChar>`;
   const picture = `<w:drawing><wp:inline><wp:extent cx="3000000" cy="900000"/><a:graphic><a:graphicData><pic:pic/></a:graphicData></a:graphic></wp:inline></w:drawing>`;
+  const box = `<w:pict><v:rect xmlns:v="urn:schemas-microsoft-com:vml" style="width:90pt;height:60pt"><v:textbox><w:txbxContent>${paragraph('Upper '.repeat(10))}${paragraph('Lower')}</w:txbxContent></v:textbox></v:rect></w:pict>`;
   // A letter with an index and an exponent, brackets without settings, and a letter with a line above it.
   const term = (name: string, text: string) => `<m:${name}><m:r><m:t>${text}</m:t></m:r></m:${name}>`;
   const squared = `<m:sSubSup>${term('e', 'x')}${term('sub', 'i')}${term('sup', '2')}</m:sSubSup>`;
@@ -487,6 +492,8 @@ test('Word files keep texts that are embedded, in commands, formulas or beside b
     '<w:altChunk r:id="rId1"/><w:altChunk r:id="rId2"/>',
     `<w:p>${mark('begin')}${commands.join('')}${mark('end')}${run(chosen)}${mark('end')}${run(picture)}</w:p>`,
     `<w:p><m:oMath>${squared}<m:d>${term('e', 'a')}</m:d>${average}</m:oMath></w:p>`,
+    `<w:p>${run(box)}</w:p>`,
+    `<w:p><w:pPr><w:ind w:left="4000" w:hanging="4000"/></w:pPr>${run('<w:t>Client</w:t>')}${run('<w:tab/>')}${run('<w:t>Council</w:t>')}</w:p>`,
     paragraph(long('first', 300)),
     paragraph(long('lines'), '<w:keepLines/>'),
     `<w:tbl><w:tr><w:trPr><w:cantSplit/></w:trPr><w:tc>${paragraph(long('row'))}</w:tc></w:tr></w:tbl>`,
@@ -516,6 +523,16 @@ test('Word files keep texts that are embedded, in commands, formulas or beside b
     ['B', 'C'].map((text) => paper.getByText(text, { exact: true }).boundingBox()),
   );
   expect(below?.x).toBeCloseTo(right?.x ?? 0, 0);
+  // The text would be longer than its box.
+  const [upper, lower] = await Promise.all(['Upper', 'Lower'].map((text) => paper.getByText(text).boundingBox()));
+  expect(lower?.y).toBeGreaterThanOrEqual((upper?.y ?? 0) + (upper?.height ?? 0) - 1);
+  const room = await paper.locator('.shape-text', { hasText: 'Lower' }).boundingBox();
+  expect((lower?.y ?? 0) + (lower?.height ?? 0)).toBeLessThanOrEqual((room?.y ?? 0) + (room?.height ?? 0));
+  const [client, council] = await Promise.all(
+    ['Client', 'Council'].map((text) => paper.getByText(text, { exact: true }).boundingBox()),
+  );
+  // The box is 90 points wide, and the tab leads to the indent of the other lines.
+  expect(Math.abs((((council?.x ?? 0) - (client?.x ?? 0)) / (room?.width ?? 0)) * 90 - 200)).toBeLessThan(8);
   const ends = texts.map((text) => text.match(/\b[a-z]+[01]\b/g));
   expect(ends).toEqual([
     ['first0', 'first1'],

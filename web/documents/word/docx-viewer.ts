@@ -3,8 +3,10 @@ import type { OfficeArchive } from '../office/office-archive.ts';
 import { WORD_FONTS } from '../office/office-fonts.ts';
 import type { OfficeCallbacks, OfficeViewerHandle } from '../office/office-viewer.ts';
 import { createPaperFrame, PaperView } from '../office/paper-view.ts';
+import { fitTexts } from './box-texts.ts';
 import { markPageNumbers } from './page-numbers.ts';
 import { writeTitles } from './running-titles.ts';
+import { padTabs } from './tab-indents.ts';
 import { readPageBorders } from './word-borders.ts';
 import { emptyBrokenPictures } from './word-damage.ts';
 import { WordDrawings } from './word-drawings.ts';
@@ -64,6 +66,7 @@ section > footer { align-content: end; }
 .page-borders { position: absolute; z-index: 0; pointer-events: none; }
 .unreadable-picture { display: inline-block; box-sizing: border-box; padding: 0 2pt; border: 0.5pt solid #9aa7b8; background: #f3f4f6; color: #4b5563; font: 7pt/1.4 sans-serif; overflow: hidden; }
 .shape-text { display: flex !important; flex-direction: column; box-sizing: border-box; padding: 3.6pt 7.2pt; }
+.shape-text > * { flex: none; }
 :is(header, footer) p:has(.docx-tab-stop) span { white-space: pre; }
 `;
 
@@ -126,6 +129,7 @@ export async function openDocx(
   document.head.append(style);
   main.append(...nodes);
   repairWordPages(main);
+  const unpadTabs = padTabs(main);
   // Lay out the page first, because the browser loads fonts only when there is text that needs them.
   main.getBoundingClientRect();
   await document.fonts.ready;
@@ -133,8 +137,10 @@ export async function openDocx(
     // The library measures tab stops this long after drawing, and the pages mustn't be cut and scaled before that. This
     // timer starts after the library's own.
     await new Promise((resolve) => setTimeout(resolve, TABULATORS_MS));
+    unpadTabs();
   }
   const sections = [...main.querySelectorAll<HTMLElement>(':scope > section')];
+  fitTexts(main);
   drawings.placeBesideText(sections);
   const pages = assemblePages(sections, layout);
   writeTitles(pages);

@@ -42,6 +42,7 @@ export interface Style {
   readonly target: string;
   readonly isDefault?: boolean;
   readonly basedOn?: string;
+  readonly styles?: readonly { readonly target: string; readonly values: Readonly<Record<string, string>> }[];
   paragraphProps?: {
     /** Whether there is no space between paragraphs of this style. */
     hasContextualSpacing?: boolean;
@@ -97,9 +98,27 @@ export function paragraphSetting<Name extends keyof NonNullable<Style['paragraph
   id: string | undefined,
   name: Name,
 ): NonNullable<Style['paragraphProps']>[Name] | undefined {
+  return firstOf(styles, id, ({ paragraphProps }) => paragraphProps?.[name]);
+}
+
+/** Returns what the styles of a paragraph say about its look, such as "text-indent". */
+export function paragraphLook(
+  styles: ReadonlyMap<string, Style>,
+  id: string | undefined,
+  name: string,
+): string | undefined {
+  return firstOf(styles, id, (style) => style.styles?.find(({ target }) => target === 'p')?.values[name]);
+}
+
+/** Asks a style, and then those that it is based on. */
+function firstOf<Value>(
+  styles: ReadonlyMap<string, Style>,
+  id: string | undefined,
+  ask: (style: Style) => Value | undefined,
+): Value | undefined {
   const seen = new Set<string>();
   for (let style = styles.get(id ?? ''); style && !seen.has(style.id); style = styles.get(style.basedOn ?? '')) {
-    const value = style.paragraphProps?.[name];
+    const value = ask(style);
     if (value !== undefined) return value;
     seen.add(style.id);
   }

@@ -39,6 +39,7 @@ export function repairWordPages(main: HTMLElement): void {
   }
   joinMarks(main);
   nameUnreadablePictures(main);
+  lightenText(main);
   giveLettersToParagraphs(main);
   const walker = main.ownerDocument.createTreeWalker(main, NodeFilter.SHOW_TEXT);
   while (walker.nextNode()) {
@@ -47,6 +48,31 @@ export function repairWordPages(main: HTMLElement): void {
     if (!parent || parent.tagName === 'STYLE' || node.nodeValue?.search(PRIVATE_SIGN) === -1) continue;
     node.nodeValue = readable(node.nodeValue ?? '', getComputedStyle(parent).fontFamily);
   }
+}
+
+const BLACK = 'rgb(0, 0, 0)';
+/** Up to this brightness, of 255, a ground counts as dark. */
+const DARK = 62;
+
+/** Text without a colour of its own is white on a dark ground, such as the head of a table. */
+function lightenText(main: HTMLElement): void {
+  const texts = [...main.querySelectorAll<HTMLElement>('td, p')]
+    .filter((ground) => brightnessOf(ground) <= DARK)
+    .flatMap((ground) =>
+      [ground, ...ground.querySelectorAll<HTMLElement>('p, span')].filter((text) => {
+        let own: Element | null = text;
+        while (own && brightnessOf(own) === Number.POSITIVE_INFINITY) own = own.parentElement;
+        return own === ground && getComputedStyle(text).color === BLACK;
+      }),
+    );
+  for (const { style } of texts) style.color = 'white';
+}
+
+/** Returns the brightness of an element's own ground. What lies below a transparent one may be of any brightness. */
+function brightnessOf(element: Element): number {
+  const parts = getComputedStyle(element).backgroundColor.match(/[\d.]+/g) ?? [];
+  const [red = 0, green = 0, blue = 0, cover = 1] = parts.map(Number);
+  return cover > 0 ? red * 0.3 + green * 0.59 + blue * 0.11 : Number.POSITIVE_INFINITY;
 }
 
 const UNREADABLE = /^data:image\/(?:x-)?(?:emf|wmf|tiff?|pict|pcx)/i;

@@ -8,6 +8,7 @@ import {
   KEPT_TOGETHER,
   KEPT_WITH_NEXT,
   type Piece,
+  paragraphLook,
   paragraphSetting,
   type Style,
   type Tabulator,
@@ -39,11 +40,19 @@ export function applyWordStyles(root: Piece, styles: readonly Style[], textWidth
     const isOutside = tab.style === 'right' && Number.parseFloat(tab.position) >= textWidth;
     return isOutside ? { ...tab, position: `${textWidth - 1}pt` } : tab;
   }
+  /** Where the first line is outdented, the indent of the others is a tab stop, too. */
+  function hangingStop({ cssStyle, styleName }: Piece): Tabulator[] {
+    const [first = '', indent = ''] = ['text-indent', 'margin-inline-start'].map(
+      (name) => cssStyle?.[name] ?? paragraphLook(byId, styleName, name),
+    );
+    return first.startsWith('-') && Number.parseFloat(indent) > 0 ? [{ position: indent, style: 'left' }] : [];
+  }
   function visit(piece: Piece): void {
     if (piece.type === 'paragraph') {
       piece.styleName ??= usual;
       piece.tabs = (piece.tabs ?? paragraphSetting(byId, piece.styleName, 'tabs'))?.map(within);
       passEmptyMiddle(piece);
+      piece.tabs = [...(piece.tabs ?? []), ...hangingStop(piece)];
       if (piece.keepNext ?? paragraphSetting(byId, piece.styleName, 'keepNext')) mark(piece, KEPT_WITH_NEXT);
       if (piece.keepLines ?? paragraphSetting(byId, piece.styleName, 'keepLines')) mark(piece, KEPT_TOGETHER);
       const isHeading = /^heading \d/i.test(byId.get(piece.styleName ?? '')?.name ?? '');
