@@ -15,6 +15,29 @@ test('a report shows images that are written as HTML, and no tags that only arra
   );
 });
 
+test('a report shows tables that are written as HTML, with their merged cells and captions', () => {
+  const table =
+    '<table border="1">\n<caption>Table 1</caption>\n<thead><tr><th colspan="2" onclick="x">a</th></tr></thead>\n' +
+    '<tr>\n  <td rowspan=2>0.45**</td>\n  <td>**5** <script></td>\n</tr>\n</table> Source: b';
+  expect(renderMarkdown(table, undefined, (path) => path)).toBe(
+    '<p>Table 1</p><div class="table-wrapper"><table><tbody><tr><th colspan="2">a</th></tr>' +
+      '<tr><td rowspan="2">0.45**</td><td><strong>5</strong> &lt;script&gt;</td></tr></tbody></table></div><p>Source: b</p>',
+  );
+});
+
+test('the quotes of a report contain lists, headings and tables', () => {
+  const html = renderMarkdown(
+    '> ## a\n> 1. b\n>    - c\n> > d\n>\n> | e |\n> |---|\n> | 5 |',
+    undefined,
+    (path) => path,
+  );
+  expect(html).toBe(
+    '<blockquote><h2>a</h2><ol><li>b<ul><li>c</li></ul></li></ol><blockquote><div>d</div></blockquote>' +
+      '<div class="table-wrapper"><table><thead><tr><th style="text-align:left">e</th></tr></thead>' +
+      '<tbody><tr><td style="text-align:left">5</td></tr></tbody></table></div></blockquote>',
+  );
+});
+
 test.each([
   ['markup in the text stays text', '<b>x</b> & "y"', '<p>&lt;b&gt;x&lt;/b&gt; &amp; &quot;y&quot;</p>'],
   ['a link to a script leaves only its text', '[x](javascript:alert(1))', '<p>x</p>'],
@@ -109,7 +132,7 @@ test.each([
   'src/**/*.ts and lib/**/*.js, */5 * * * *',
   '85*, 90*; a * b * c',
   '*p=0.05, **p=0.01, ***p=0.001',
-  '***、**、*分别表示在1%、5%、10%水平上显著',
+  '注：***、**、*分别表示在1%、5%、10%水平上显著',
   '0.45*/0.38**/0.2***',
   '车位数=面积*数量*系数',
 ])('names, formulas and patterns stay as written: %s', (text) => {

@@ -64,10 +64,10 @@ const BOLD_OR_ITALIC_TAG = /&lt;(\/?)(b|strong|em|i)&gt;/gi;
 /** "&deg;" and "&#176;", after escaping. */
 const CHARACTER_NAME = /&amp;(?=(?:#\d{2,6}|#x[\da-f]{2,5}|[a-z]{2,8}\d{0,2});)/gi;
 /**
- * A backslash that says that the next character is no markup, as in "snake\_case" and "\* estimated". In paths, it
- * stands between names.
+ * A backslash that says that the next character is no markup, as in "snake\_case" and "\* estimated", or that the line
+ * ends here. In paths, it stands between names.
  */
-const ESCAPED = /(?<!(?:[A-Za-z]:|\\)\\\S{0,200})(?<!\\)\\([*_~#%+\-.!|[\]]|&(?:amp|lt|gt);)/g;
+const ESCAPED = /(?<!(?:[A-Za-z]:|\\)\\\S{0,200})(?<!\\)\\([*_~#%+\-.!|[\]]|&(?:amp|lt|gt);|$)/g;
 const FOOTNOTE = /\[\^(\d{1,3}|[a-z]\w{0,30})\]/gi;
 const LINK_TARGET = new RegExp(String.raw`\]${TARGET}`, 'g');
 const LINK_OR_ADDRESS = new RegExp(String.raw`\[(${NAME}+)\]${TARGET}|(?<!["']|&quot;)${ADDRESS}`, 'g');
@@ -92,7 +92,7 @@ const PLAIN_MARKS = [
   // `3*4`, `x**2`, `(a+b)*2*(c+d)`
   /(?<=[A-Za-z0-9])\*+(?=[A-Za-z0-9])|(?<=[A-Za-z0-9)\]])\*(?=[A-Za-z0-9(])/g,
   // `*p<0.05, **p<0.01`, `***, ** and * mean`, `0.45*/0.38**`
-  /\*{1,3}(?=p\s?(?:&lt;|=|≤)\s?[\d.]+%?(?![\d.%]*\*))|(?<![^\s(（])\*{1,3}(?:(?:\s?[,、，]\s?(?:and\s)?|\s?(?:and|和|与)\s?)\*{1,3})+(?!\*)|(?<=\d)\*{1,3}(?=\/)/gi,
+  /\*{1,3}(?=p\s?(?:&lt;|=|≤)\s?[\d.]+%?(?![\d.%]*\*))|(?<=^|[\s(（]|(?<!\*)注[：:]|>[：:])\*{1,3}(?:(?:\s?[,、，]\s?(?:and\s)?|\s?(?:and|和|与)\s?)\*{1,3})+(?!\*)|(?<=\d)\*{1,3}(?=\/)/gi,
   // `车位数=面积*数量*系数`
   /(?<=[=＝][^，。；;]{0,100}[\p{Script=Han}）)])\*(?=[\p{Script=Han}（(])/gu,
   // `data/*.csv`, `roads_*`, `*_v2.csv`, `*/x`, `src/**/*.ts`
@@ -142,7 +142,7 @@ export function renderMarkdown(
 ): string {
   if (!markdown) return '';
   const context = { numbers, resolveImage, language, links };
-  const blocks: { language: string; code: string }[] = [];
+  const blocks: CodeBlock[] = [];
   const lines = markdown
     .replace(/\r\n?/g, '\n')
     .replace(CONTROL, '')
@@ -155,7 +155,20 @@ export function renderMarkdown(
       return `\0${blocks.length - 1}\0`;
     })
     .split('\n');
+  // A code block that begins in the middle of a line stays within that line.
+  return renderLines(lines, blocks, context).replace(CODE_BLOCK, (_, index) => `<code>${blocks[index]?.code}</code>`);
+}
 
+interface CodeBlock {
+  readonly language: string;
+  readonly code: string;
+}
+
+/** Lines that are more than text, within a quote. */
+const STRUCTURE = /^\s*(?:#{1,6}\s|[*+-]\s|\d+\.\s|>|\|.*\|)/;
+const MAXIMUM_DEPTH = 5;
+
+function renderLines(lines: readonly string[], blocks: readonly CodeBlock[], context: Context, depth = 0): string {
   const html: string[] = [];
   /** The open lists. Each stands in the last item of the one before it. */
   const lists: { readonly kind: 'ul' | 'ol'; indent: number }[] = [];
@@ -168,7 +181,12 @@ export function renderMarkdown(
     for (const { kind } of lists.splice(left).reverse()) html.push(`</li></${kind}>`);
   }
   function closeQuote() {
-    if (quote) html.push(`<blockquote>${withCalloutName(quote).map(quotedLine).join('')}</blockquote>`);
+    if (!quote) return;
+    const inner = withCalloutName(quote);
+    // Reports only: the quotes of a growing message are drawn line by line.
+    const isStructured = context.resolveImage && depth < MAXIMUM_DEPTH && inner.some((line) => STRUCTURE.test(line));
+    const content = isStructured ? renderLines(inner, blocks, context, depth + 1) : inner.map(quotedLine).join('');
+    html.push(`<blockquote>${content}</blockquote>`);
     quote = undefined;
   }
   /** Leaves the item open for a list within it. Otherwise, the items after that list would get wrong numbers. */
@@ -196,7 +214,7 @@ export function renderMarkdown(
 
   for (let index = 0; index < lines.length; index++) {
     const line = lines[index] ?? '';
-    const quoted = /^> ?(.*)$/.exec(line);
+    const quoted = /^[ \t]*> ?(.*)$/.exec(line);
     if (quoted) {
       closeLists();
       quote ??= [];
@@ -211,6 +229,13 @@ export function renderMarkdown(
         `<div class="code-block-wrapper"><div class="code-block-header"><span>${block.language || 'code'}</span></div>` +
           `<pre><code>${block.code}</code></pre></div>`,
       );
+      continue;
+    }
+    if (context.resolveImage && TABLE_TAG.test(line)) {
+      const end = lines.findIndex((row, at) => at >= index && /<\/table>/i.test(row));
+      const rows = lines.slice(index, end < 0 ? lines.length : end + 1);
+      addBlock(renderTableTags(rows.join(' '), inline));
+      index += rows.length - 1;
       continue;
     }
     if (BAR.test(line) && TABLE_SEPARATOR.test(lines[index + 1]?.trim() ?? '')) {
@@ -255,8 +280,7 @@ export function renderMarkdown(
   }
   closeLists();
   closeQuote();
-  // A code block that begins in the middle of a line stays within that line.
-  return html.join('').replace(CODE_BLOCK, (_, index) => `<code>${blocks[index]?.code}</code>`);
+  return html.join('');
 }
 
 /**
@@ -321,6 +345,29 @@ function renderTable([header = '', separator = '', ...rows]: string[], inline: (
     `<div class="table-wrapper"><table><thead>${renderRow(columns, 'th')}</thead>` +
     `<tbody>${rows.map((row) => renderRow(cellsOf(row, columns.length), 'td')).join('')}</tbody></table></div>`
   );
+}
+
+/** Where a report's table has merged cells, it is written as HTML. */
+const TABLE_TAG = /^\s*(?:<(?:div|center|p)\b[^>]*>\s*)?<table\b/i;
+
+function renderTableTags(source: string, inline: (text: string) => string): string {
+  const [, before = '', inner = '', after = ''] =
+    /^(.*?<table\b[^>]*>(?:(?!<tr\b).)*)(.*?)(?:<\/table>(.*))?$/is.exec(source) ?? [];
+  const rows = inner.split(/<tr\b[^>]*>/i).slice(1);
+  const renderRow = (row: string) =>
+    [...row.matchAll(/<(t[hd])\b([^>]*)>(.*?)(?=<\/?t(?:[hdr]|head|body|foot)\b|$)/gis)].map(
+      ([, cell = '', attributes = '', text = '']) => {
+        const spans = attributes.match(/\b(?:col|row)span\s*=\s*["']?\d{1,3}/gi) ?? [];
+        const written = spans.map((span) => ` ${span.replace(/\s*=\s*["']?/, '="').toLowerCase()}"`);
+        return `<${cell.toLowerCase()}${written.join('')}>${inline(text.trim())}</${cell.toLowerCase()}>`;
+      },
+    );
+  const outside = (text: string) => {
+    const words = text.replace(/<\/?(?:table|caption|colgroup|col|thead|tbody)\b[^>]*>/gi, '').trim();
+    return inline(words).trim() && `<p>${inline(words)}</p>`;
+  };
+  const body = rows.map((row) => `<tr>${renderRow(row).join('')}</tr>`).join('');
+  return `${outside(before)}<div class="table-wrapper"><table><tbody>${body}</tbody></table></div>${outside(after)}`;
 }
 
 /**

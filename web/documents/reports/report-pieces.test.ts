@@ -17,6 +17,7 @@ test.each([
     'With \\(v/c = 0.85\\), see \\[1\\]:\n  \\[\n a \n \\]\n\\begin{align*}\nb\n\\end{align*}',
     ['v/c = 0.85', 'a', '\\begin{align*}\nb\n\\end{align*}'],
   ],
+  ['> $$\n> a > b\n> $$\n> ```r\n> x\n> ```', ['a > b', '```r\nx\n```']],
   ['`$a$` $$ b $$ <!-- $c$ -->', ['b']],
 ])('the formulas in %j', (text, formulas) => {
   const found: string[] = [];

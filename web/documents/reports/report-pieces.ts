@@ -39,14 +39,17 @@ export function replacePieces(text: string, replace: (piece: ReportPiece) => str
     }
     result += text.slice(end, found.index);
     end = PIECES.lastIndex;
+    const isQuoted = /^[ \t]*>[ \t>]*$/.test(text.slice(text.lastIndexOf('\n', found.index - 1) + 1, found.index));
+    const unquoted = (piece: string) => (isQuoted ? piece.replace(/^[ \t]*(?:> ?)+/gm, '') : piece);
     if (block !== undefined) {
-      const [, diagram] = DIAGRAM.exec(block) ?? [];
+      const [, diagram] = DIAGRAM.exec(unquoted(block)) ?? [];
       result += replace(
         diagram === undefined
-          ? { kind: 'code', content: written, written }
+          ? { kind: 'code', content: unquoted(written), written }
           : { kind: 'diagram', content: diagram.trim(), written },
       );
-    } else if (display !== undefined) result += replace({ kind: 'display', content: display.trim(), written });
+    } else if (display !== undefined)
+      result += replace({ kind: 'display', content: unquoted(display).trim(), written });
     else if (inline !== undefined) result += replace({ kind: 'inline', content: inline.trim(), written });
     else if (inText !== undefined) result += replace({ kind: 'inline', content: inText.trim(), written });
     else if (written === '\\$') result += '$';
