@@ -85,8 +85,8 @@ test.each([
   ['powers and indices', 'm<sup>2</sup>&nbsp;CO<SUB>2</SUB>', '<p>m<sup>2</sup>\xa0CO<sub>2</sub></p>'],
   [
     'bold text beside letters and slashes',
-    '为**45**km/h，LOS**C**级，**A1**/**B2**',
-    '<p>为<strong>45</strong>km/h，LOS<strong>C</strong>级，<strong>A1</strong>/<strong>B2</strong></p>',
+    '为**±45**km/h，LOS**C**级，**A1**/**B2**',
+    '<p>为<strong>±45</strong>km/h，LOS<strong>C</strong>级，<strong>A1</strong>/<strong>B2</strong></p>',
   ],
   [
     'escaped and named characters, but not the names in a path',

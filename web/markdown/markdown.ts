@@ -83,7 +83,7 @@ const INNER_MARKS = /(?<![*_~])(?:_+|\*)(?=[!-)+-/:-@[-^`{-~]*[\p{L}\p{N}])/gu;
  * never look like this.
  */
 const BOLD_PART =
-  /(?<![A-Za-z0-9)\]*])\*\*(?=[\p{L}\p{N}$])([^*]{1,200})(?<!\s)\*\*(?![*\d])|(?<=[A-Za-z0-9])\*\*([\p{L}\p{N}.,%]{1,50})\*\*(?![*A-Za-z0-9(])/gu;
+  /(?<![A-Za-z0-9)\]*])\*\*(?=[\p{L}\p{N}\p{Sc}±≥≤~+−\-（(“《【&])([^*]{1,200})(?<!\s)\*\*(?![*\d])|(?<=[A-Za-z0-9])\*\*([\p{L}\p{N}.,%]{1,50})\*\*(?![*A-Za-z0-9(])/gu;
 
 /** Marks that don't mean emphasis, as in identifiers, products, powers and file patterns. */
 const PLAIN_MARKS = [
