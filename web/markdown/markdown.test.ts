@@ -190,6 +190,11 @@ test.each([
     '<ol><li>a</li></ol><ul style="margin-left:1.5em"><li>b</li></ul><ol start="2"><li>c</li></ol>',
   ],
   [
+    'numbers that are left out, and one that is repeated',
+    '2. a\n5. b\n5. c',
+    '<ol start="2"><li>a</li><li value="5">b</li><li>c</li></ol>',
+  ],
+  [
     'numbers that continue after a text',
     '1. a\n\ntext\n2. b\n3. c',
     '<ol><li>a</li></ol><p>text</p><ol start="2"><li>b</li><li>c</li></ol>',

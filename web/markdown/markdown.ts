@@ -167,11 +167,13 @@ interface CodeBlock {
 /** Lines that are more than text, within a quote. */
 const STRUCTURE = /^\s*(?:#{1,6}\s|[*+-]\s|\d+\.\s|>|\|.*\|)/;
 const MAXIMUM_DEPTH = 5;
+/** Browsers count no further in lists than some billions. */
+const HIGHEST_NUMBER = 999_999_999;
 
 function renderLines(lines: readonly string[], blocks: readonly CodeBlock[], context: Context, depth = 0): string {
   const html: string[] = [];
   /** The open lists. Each stands in the last item of the one before it. */
-  const lists: { readonly kind: 'ul' | 'ol'; indent: number }[] = [];
+  const lists: { readonly kind: 'ul' | 'ol'; indent: number; number: number }[] = [];
   let quote: string[] | undefined;
   const inline = (text: string) => renderInline(text, context);
   // Each line is a block of its own, so that the browser lays out only the last one of a growing quote again.
@@ -190,7 +192,7 @@ function renderLines(lines: readonly string[], blocks: readonly CodeBlock[], con
     quote = undefined;
   }
   /** Leaves the item open for a list within it. Otherwise, the items after that list would get wrong numbers. */
-  function addItem(kind: 'ul' | 'ol', line: string, opening: string, item: string) {
+  function addItem(kind: 'ul' | 'ol', line: string, opening: string, item: string, number = 0) {
     const indent = line.replaceAll('\t', '    ').search(/\S/);
     // Items of one list needn't stand exactly below each other.
     const depth = lists.filter((list) => indent > list.indent + 1).length;
@@ -199,9 +201,13 @@ function renderLines(lines: readonly string[], blocks: readonly CodeBlock[], con
     if (list?.kind === kind) {
       list.indent = indent;
       html.push('</li>');
+      // Many write "1." before every item. Only a number that is left out has a meaning, such as in "measures 2, 5 and 7".
+      const isSkipping = number > list.number + 1 && number <= HIGHEST_NUMBER;
+      list.number = isSkipping ? number : list.number + 1;
+      if (isSkipping) item = item.replace('>', ` value="${number}">`);
     } else {
       closeLists(depth);
-      lists.push({ kind, indent });
+      lists.push({ kind, indent, number });
       // After an empty line, a list still belongs to the item above it.
       html.push(depth === 0 && indent > 1 ? opening.replace('>', ' style="margin-left:1.5em">') : opening);
     }
@@ -271,7 +277,7 @@ function renderLines(lines: readonly string[], blocks: readonly CodeBlock[], con
     }
     const [, number, numbered] = /^\s*(\d+)\.\s+(.+)$/.exec(line) ?? [];
     if (numbered) {
-      addItem('ol', line, numberedListFrom(Number(number)), `<li>${inline(numbered)}`);
+      addItem('ol', line, numberedListFrom(Number(number)), `<li>${inline(numbered)}`, Number(number));
       continue;
     }
     closeLists();
@@ -325,7 +331,7 @@ function withCalloutName([first = '', ...rest]: readonly string[]): string[] {
 
 /** Text between items starts a new list, whose numbering continues as written. */
 function numberedListFrom(number: number): string {
-  return number === 1 || number > 999_999_999 ? '<ol>' : `<ol start="${number}">`;
+  return number === 1 || number > HIGHEST_NUMBER ? '<ol>' : `<ol start="${number}">`;
 }
 
 function renderTable([header = '', separator = '', ...rows]: string[], inline: (text: string) => string): string {

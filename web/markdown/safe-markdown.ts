@@ -32,6 +32,7 @@ export const MARKDOWN_ALLOWED_ATTRIBUTES = new Map<string, RegExp>([
   ['style', anything],
   ['target', anything],
   ['type', anything],
+  ['value', /^\d{1,9}$/],
 ]);
 
 /** Returns a message's text as HTML in the page's language. */
