@@ -99,9 +99,7 @@ export class ConversationRuntime implements DirectoryRuntime {
     this.assertOpen();
     const { directory } = this.resolve(conversationId);
     const cancellation = new AbortController();
-    const promise = this.options.gate.serialize(directory, () =>
-      this.start(conversationId, stopCurrent, cancellation.signal),
-    );
+    const promise = this.startInTurn(conversationId, directory, stopCurrent, cancellation.signal);
     const activation = { promise, directory, cancel: () => cancellation.abort(activationCancelled()) };
     this.activations.set(conversationId, activation);
     const forget = () => {
@@ -111,11 +109,25 @@ export class ConversationRuntime implements DirectoryRuntime {
     return promise;
   }
 
-  private async start(conversationId: string, stopCurrent: boolean, signal: AbortSignal): Promise<PiRpcSession> {
-    signal.throwIfAborted();
-    const target = this.resolve(conversationId);
-    this.assertOpen();
+  private async startInTurn(
+    conversationId: string,
+    directory: string,
+    stopCurrent: boolean,
+    signal: AbortSignal,
+  ): Promise<PiRpcSession> {
+    const answer = await this.options.gate.serialize(directory, async () => {
+      signal.throwIfAborted();
+      const target = this.resolve(conversationId);
+      this.assertOpen();
+      return isSamePath(target.directory, directory) ? this.start(target, stopCurrent, signal) : target.directory;
+    });
+    // While this waited, the conversation has moved. Where it is now, others may be starting too.
+    return typeof answer === 'string' ? this.startInTurn(conversationId, answer, stopCurrent, signal) : answer;
+  }
+
+  private async start(target: ConversationTarget, stopCurrent: boolean, signal: AbortSignal): Promise<PiRpcSession> {
     const { directory, manifest, conversation } = target;
+    const { id: conversationId } = conversation;
     const running = this.sessionIn(directory);
     if (running?.conversationId === conversationId && !running.terminating) return running;
 
@@ -348,6 +360,7 @@ export class ConversationRuntime implements DirectoryRuntime {
     // The agent has ended, whether or not this can be recorded: the workspace may be away or read-only, or restored to a
     // state without this conversation. The failure is already logged, and the next start reports what is wrong.
     await this.sync(session).catch(() => {});
+    if (!this.current(session)) return; // Somebody else has completed the same stop.
     instance.lease.finish();
     this.instances.delete(session.conversationId);
     this.options.forgetSession(session.id);

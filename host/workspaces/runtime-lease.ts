@@ -24,21 +24,26 @@ export const activeLeases = new Map<string, WorkspaceRuntimeLease>();
  * directories, and all that overlap them, would stay closed until this process ends.
  */
 export function finishOverdueLeases(): void {
-  for (const lease of activeLeases.values()) if (lease.isOver) lease.finishWhenPossible();
+  for (const lease of activeLeases.values()) if (lease.state === 'over') lease.finishWhenPossible();
 }
 
-/** The hold on one directory. Before every change, it checks that the directory still belongs to this lease. */
+/**
+ * A lease that is over is no longer needed, so that only its end must still be recorded. The records of a lost one belong
+ * to another host by now, and nothing is recorded there any more.
+ */
+type LeaseState = 'held' | 'over' | 'lost';
+
+/**
+ * The hold on one directory, for as long as `activeLeases` names it. Before every change, it checks that the directory
+ * still belongs to this lease.
+ */
 export class WorkspaceRuntimeLease {
   /** The canonical path. */
   readonly directory: string;
   readonly file: string;
   readonly pythonCommand: string;
   record: RuntimeRecord;
-  active = true;
-  /** Whether nobody needs the lease any more, so that only its end must still be recorded. */
-  isOver = false;
-  /** Whether the records belong to another host by now. Then nothing is recorded any more. */
-  private isAbandoned = false;
+  state: LeaseState = 'held';
   private readonly release: WriteLease;
 
   constructor(held: {
@@ -57,6 +62,10 @@ export class WorkspaceRuntimeLease {
 
   get generation(): string {
     return this.record.generation;
+  }
+
+  private get isActive(): boolean {
+    return activeLeases.get(this.directory) === this;
   }
 
   get lockFile(): string {
@@ -113,18 +122,19 @@ export class WorkspaceRuntimeLease {
     this.setPhase('stopped');
   }
 
+  /** Ending it again changes nothing. By then, the directory may have its next lease. */
   finish(): void {
+    if (!this.isActive) return;
     // If the stop is already recorded, a disk that is full by now must not prevent the end. If the lock is gone, the
     // record belongs to somebody else.
     if (this.record.phase !== 'stopped' && existsSync(this.lockFile)) this.checkpointStopped();
-    this.active = false;
     activeLeases.delete(this.directory);
     this.release();
   }
 
   /** Called when another host has taken over, so that the work in the directory can only be ended. */
   abandon(): void {
-    this.isAbandoned = true;
+    this.state = 'lost';
   }
 
   /**
@@ -132,9 +142,9 @@ export class WorkspaceRuntimeLease {
    * recorded later.
    */
   finishWhenPossible(): void {
-    this.isOver = true;
+    if (this.state === 'held') this.state = 'over';
     try {
-      if (this.active) this.finish();
+      this.finish();
     } catch (error) {
       logHostError('runtime_release_failed', error, { directory: this.directory });
     }
@@ -159,9 +169,9 @@ export class WorkspaceRuntimeLease {
   }
 
   private change(update: (record: RuntimeRecord) => void): void {
-    if (this.isAbandoned) return;
+    if (this.state === 'lost') return;
     this.release.assertOwned();
-    if (!this.active || activeLeases.get(this.directory) !== this) {
+    if (!this.isActive) {
       throw conflict('workspace_revision_conflict', 'Runtime generation is no longer active.');
     }
     const record = structuredClone(this.record);

@@ -156,7 +156,10 @@ test('work that fails while a directory is held keeps it closed', async () => {
   expect(await lease.finishWithCommit(() => 'done')).toBe('done');
   expect(() => lease.running()).toThrow(refusal('writer_busy'));
   expect(gate.diagnostics(at('w/b'))).toMatchObject({ phase: 'stopped' });
-  take('w/b').finish();
+  const next = take('w/b');
+  lease.finish();
+  next.running();
+  next.finish();
 });
 
 test('a directory opens again once the end of its last use can be recorded', async () => {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
@@ -107,6 +107,21 @@ test('two steering messages with the same text keep their own attachments', asyn
     message?.attachmentIds ? [message.attachmentIds] : [],
   );
   expect(attached).toEqual([first, second]);
+});
+
+test('a message to a conversation that is just moving, and one to its new neighbour, both arrive', async () => {
+  const [moving, neighbour] = [await createConversation(host), await createConversation(host)];
+  const large = join(moving.directory, '.brelk/conversations', moving.id, 'large');
+  writeFileSync(large, '');
+  truncateSync(large, 100_000_000);
+  const move = succeed(host, 'POST', `/api/conversations/${moving.id}/move`, { target: neighbour.workspaceId });
+  const copies = join(neighbour.directory, '.brelk', `moving-${moving.id}`);
+  await eventually('the move copies its files', () => existsSync(copies));
+  const activate = ({ id }: { id: string }) => call(host, 'POST', `/api/conversations/${id}/activate`, {});
+  const opened = await Promise.all([moving, neighbour].map(activate));
+  expect(opened).toMatchObject([{ status: 200 }, { status: 200 }]);
+  await move;
+  expect(await activate(moving)).toMatchObject({ status: 200 });
 });
 
 test('closing a conversation ends what its agent started', async () => {
