@@ -77,6 +77,15 @@ export function damagedFile(file: string, details: FailureDetails = {}): Failure
   return new Failure(message, { code: 'metadata_corrupt', status: 409, ...details });
 }
 
+/**
+ * Whether the file only can't be read now: its drive fails, it is closed to this account, or too many files are open.
+ * Its content may be sound, so it must be neither replaced nor put aside.
+ */
+export function isUnreadable(error: unknown): boolean {
+  const code = failureCode(error instanceof Failure ? error.cause : error);
+  return code !== undefined && code !== 'EISDIR';
+}
+
 /** Like `damagedFile`, for a file that must exist. */
 export function missingFile(file: string, code = 'metadata_corrupt'): Failure {
   const message = existsSync(`${file}.bak`)

@@ -1,6 +1,6 @@
 import { type CanvasContext, parseCanvasContext } from '../../contracts/canvas.ts';
 import { Failure } from '../../node/failure.ts';
-import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { isUnreadable, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { putDamagedAside } from '../util/damaged-record.ts';
 import { type ConversationScope, conversationStatePath } from '../util/workspace-metadata.ts';
 
@@ -16,14 +16,15 @@ function contextFile(scope: ConversationScope): string {
   return conversationStatePath(scope, 'canvas-contexts.json');
 }
 
-/** Damaged contexts are left out. */
+/** Damaged contexts are left out. Throws if the file can't be read now. */
 function readContexts(scope: ConversationScope): { contexts: CanvasContext[]; isDamaged: boolean } {
   try {
     const { version, contexts: stored } = readJsonObject(contextFile(scope), { version: 1, contexts: [] });
     const listed = version === 1 && Array.isArray(stored) ? stored : [undefined];
     const contexts = listed.map(parseCanvasContext).filter((context) => context !== undefined);
     return { contexts, isDamaged: contexts.length < listed.length };
-  } catch {
+  } catch (error) {
+    if (isUnreadable(error)) throw error;
     return { contexts: [], isDamaged: true };
   }
 }

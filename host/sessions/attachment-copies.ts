@@ -16,7 +16,7 @@ import {
   resolveReadyAttachment,
   writeIndex,
 } from './attachment-index.ts';
-import { readAttachmentMessageRefs } from './attachment-message-refs.ts';
+import { usedAttachments } from './attachment-message-refs.ts';
 import { createStagingFolder } from './attachment-staging.ts';
 
 /** The attachments that a conversation takes along when it moves to another workspace. */
@@ -24,7 +24,7 @@ import { createStagingFolder } from './attachment-staging.ts';
 /** Returns every attachment that the conversation uploaded or that its messages used, each once. */
 export function conversationAttachmentIds(directory: string, conversationId: string): string[] {
   const uploaded = readIndex(directory).attachments.filter((record) => record.sourceConversationId === conversationId);
-  const used = readAttachmentMessageRefs(directory, conversationId).flatMap(({ attachmentIds }) => attachmentIds);
+  const used = usedAttachments(directory, conversationId) ?? [];
   return [...new Set([...uploaded.map(({ id }) => id), ...used])];
 }
 

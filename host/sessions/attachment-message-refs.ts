@@ -14,10 +14,12 @@ export function readAttachmentMessageRefs(directory: string, conversationId: str
   return messageRefs.read({ cwd: directory, conversationId });
 }
 
-/** Whether a message of the conversation has the attachment, or may have it, because the records are damaged. */
-export function mayHaveAttachment(directory: string, conversationId: string, id: string): boolean {
-  const refs = messageRefs.stored({ cwd: directory, conversationId });
-  return refs?.some(({ attachmentIds }) => attachmentIds.includes(id)) ?? true;
+/**
+ * Returns the ids of all attachments in the conversation's messages, or nothing if the records are damaged. Throws if
+ * they can't be read now.
+ */
+export function usedAttachments(directory: string, conversationId: string): string[] | undefined {
+  return messageRefs.stored({ cwd: directory, conversationId })?.flatMap(({ attachmentIds }) => attachmentIds);
 }
 
 export function recordAttachmentMessageRefs(

@@ -1,6 +1,6 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { anyText, listOf, members, type Reader } from '../../contracts/parser-kit.ts';
-import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { isUnreadable, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { putDamagedAside } from '../util/damaged-record.ts';
 import { type ConversationScope, conversationStatePath } from '../util/workspace-metadata.ts';
 
@@ -26,18 +26,24 @@ export class MessageRefs<Kind extends string> {
     this.isRef = members({ text: anyText, [kind]: listOf(id) });
   }
 
-  /** Without a file there are no records. If the file is damaged, this returns nothing. */
+  /** Returns nothing if the file is damaged, and throws if it can't be read now. Without a file there are no records. */
   stored(scope: ConversationScope): MessageRef<Kind>[] | undefined {
     try {
       const { version, refs } = readJsonObject(this.file(scope), { version: 1, refs: [] });
       return version === 1 && Array.isArray(refs) && refs.every((ref) => this.isRef(ref)) ? refs : undefined;
-    } catch {
+    } catch (error) {
+      if (isUnreadable(error)) throw error;
       return undefined;
     }
   }
 
+  /** For showing the conversation, which must open in any case. */
   read(scope: ConversationScope): MessageRef<Kind>[] {
-    return this.stored(scope) ?? [];
+    try {
+      return this.stored(scope) ?? [];
+    } catch {
+      return [];
+    }
   }
 
   /** Replaces an earlier record of the same message. */

@@ -20,7 +20,7 @@ import {
   resolveReadyAttachment,
   writeIndex,
 } from './attachment-index.ts';
-import { mayHaveAttachment } from './attachment-message-refs.ts';
+import { usedAttachments } from './attachment-message-refs.ts';
 import { createStagingFolder } from './attachment-staging.ts';
 import { parseMultipart, type ReceivedFile, type UploadRequest } from './multipart-upload.ts';
 
@@ -152,9 +152,10 @@ function isUsed(directory: string, id: string): boolean {
   const conversations = join(resolve(directory), '.brelk', 'conversations');
   assertNotSymlink(conversations);
   if (!existsSync(conversations)) return false;
+  // If the records of a conversation are damaged, it may use any attachment.
   return readdirSync(conversations)
     .filter((name) => CONVERSATION_ID.test(name))
-    .some((name) => mayHaveAttachment(directory, name, id));
+    .some((name) => usedAttachments(directory, name)?.includes(id) ?? true);
 }
 
 export function safeName(name: string): string {

@@ -87,6 +87,8 @@ export class SessionEvents {
   private readonly session: SpeakingSession & WritableSessionState;
   private readonly history: HistoryFile;
   private readonly diagnose = boundedDiagnostics();
+  /** What was attached to messages and couldn't be recorded yet. It is tried again after each message. */
+  private unrecorded: (() => void)[] = [];
 
   constructor(session: SpeakingSession & WritableSessionState, history: HistoryFile) {
     this.session = session;
@@ -236,6 +238,7 @@ export class SessionEvents {
     }
     if (role === 'user' && type === 'message_start') event.message = this.takeUpMessage(message);
     if (type !== 'message_end') return;
+    this.unrecorded = this.unrecorded.filter((record) => !isDone(record));
     if (role !== 'user') session.projection.appendMessage(message);
     const visualization = getVisualizationFromToolResult(message);
     if (visualization) {
@@ -269,18 +272,29 @@ export class SessionEvents {
     const { geo } = session.manager.runtime;
     if (attachmentIds.length > 0) {
       const timestamp = typeof time === 'number' ? { timestamp: time } : {};
-      this.attempt('attachments', () => {
+      this.recordOrWait('attachments', () => {
         recordAttachmentMessageRefs(cwd, conversationId, { text, ...timestamp, attachmentIds });
         projection.setMessageRefs(readAttachmentMessageRefs(cwd, conversationId));
       });
     }
     if (geoContextIds.length > 0) {
       const timestamp = typeof time === 'number' || typeof time === 'string' ? { timestamp: time } : {};
-      this.attempt('map', () => {
+      this.recordOrWait('map', () => {
         geo.recordMessageRefs(session, { text, ...timestamp, contextIds: geoContextIds });
         projection.setGeoMessageRefs(geo.readMessageRefs(cwd, conversationId));
       });
     }
+  }
+
+  private recordOrWait(step: string, record: () => void): void {
+    this.attempt(step, () => {
+      try {
+        record();
+      } catch (error) {
+        this.unrecorded.push(record);
+        throw error;
+      }
+    });
   }
 
   private followEntry(entry: JsonRecord | undefined): void {
@@ -364,6 +378,15 @@ export class SessionEvents {
       logHostError('pi_event_step_failed', error, { sessionId: this.session.id, step });
       return undefined;
     }
+  }
+}
+
+function isDone(work: () => void): boolean {
+  try {
+    work();
+    return true;
+  } catch {
+    return false;
   }
 }
 

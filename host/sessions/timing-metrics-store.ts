@@ -4,7 +4,7 @@ import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { finite, members, oneOf, text } from '../../contracts/parser-kit.ts';
 import { logHostError } from '../../node/diagnostic-log.ts';
 import { Failure } from '../../node/failure.ts';
-import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { isUnreadable, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { putDamagedAside } from '../util/damaged-record.ts';
 import { thinkingKey } from '../util/thinking-key.ts';
 import { conversationStatePath, WORKSPACE_MANIFEST } from '../util/workspace-metadata.ts';
@@ -39,16 +39,24 @@ const timingRecord = members<TimingRecord>({
  */
 export class TimingMetricsStore {
   private readonly scope: { cwd: string; conversationId: string };
-  private readonly records: Map<string, TimingRecord>;
+  private records = new Map<string, TimingRecord>();
   private saving: NodeJS.Timeout | undefined;
+  /** Whether the records in the file are among these. If it couldn't be read, it is read again before it is written. */
+  private isLoaded = false;
   /** Whether something in the file can't be used, so that it must not be replaced. */
-  private isDamaged: boolean;
+  private isDamaged = false;
 
   constructor(directory: string, conversationId: string) {
     this.scope = { cwd: directory, conversationId };
-    const { records, isDamaged } = readRecords(this.file());
-    this.records = records;
-    this.isDamaged = isDamaged;
+    this.load();
+  }
+
+  private load(): void {
+    const stored = readRecords(this.file());
+    if (!stored) return;
+    this.records = new Map([...stored.records, ...this.records]);
+    this.isDamaged = stored.isDamaged;
+    this.isLoaded = true;
   }
 
   /**
@@ -112,6 +120,8 @@ export class TimingMetricsStore {
       if (lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink()) {
         throw new Failure('Timing metadata file cannot be a symbolic link');
       }
+      if (!this.isLoaded) this.load();
+      if (!this.isLoaded) throw new Failure(`${file} can’t be read.`);
       if (this.isDamaged) putDamagedAside(file);
       this.isDamaged = false;
       const updatedAt = new Date().toISOString();
@@ -126,8 +136,8 @@ export class TimingMetricsStore {
   }
 }
 
-/** Damaged records are left out. */
-function readRecords(file: string): { records: Map<string, TimingRecord>; isDamaged: boolean } {
+/** Damaged records are left out. Returns nothing if the file can't be read now. */
+function readRecords(file: string): { records: Map<string, TimingRecord>; isDamaged: boolean } | undefined {
   const records = new Map<string, TimingRecord>();
   try {
     const { schemaVersion, records: stored } = readJsonObject(file, { schemaVersion: SCHEMA_VERSION, records: {} });
@@ -138,8 +148,8 @@ function readRecords(file: string): { records: Map<string, TimingRecord>; isDama
     }
     const isWhole = schemaVersion === SCHEMA_VERSION && asRecord(stored) !== undefined;
     return { records, isDamaged: !isWhole || records.size < listed.length };
-  } catch {
-    return { records, isDamaged: true };
+  } catch (error) {
+    return isUnreadable(error) ? undefined : { records, isDamaged: true };
   }
 }
 

@@ -1,10 +1,9 @@
 import { existsSync, realpathSync } from 'node:fs';
 import { join } from 'node:path';
-import { asRecord } from '../../contracts/common.ts';
 import { parseResolvedSessionPlanStructured, type ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import { CONVERSATION_ID, type ConversationRecord, conversationPlanPath } from '../../contracts/workspace.ts';
-import { conflict, failureCode } from '../../node/failure.ts';
-import { mutateJson, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { conflict } from '../../node/failure.ts';
+import { isUnreadable, mutateJson, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { isSamePath, toPosixPath } from '../../node/path.ts';
 import { workspaceCreationDigest, workspaceDiskPlan, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
@@ -53,7 +52,7 @@ function writtenPlan(file: string): unknown {
   try {
     return readJsonObject(file);
   } catch (error) {
-    if (failureCode(asRecord(error)?.cause) !== undefined) throw error;
+    if (isUnreadable(error)) throw error;
     return undefined;
   }
 }

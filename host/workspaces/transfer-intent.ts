@@ -4,7 +4,7 @@ import { basename } from 'node:path';
 import { asRecord } from '../../contracts/common.ts';
 import { boolean, digest, matching, nullable, oneOf, type Reader, shape, text } from '../../contracts/parser-kit.ts';
 import { CONVERSATION_ID, type ConversationRecord, WORKSPACE_ID } from '../../contracts/workspace.ts';
-import { readJsonObject } from '../../node/json-storage.ts';
+import { isUnreadable, readJsonObject } from '../../node/json-storage.ts';
 import { workspaceCreationDigest } from '../util/workspace-metadata.ts';
 import { editCurrent } from './current-edits.ts';
 import type { PrivateFiles } from './private-state.ts';
@@ -65,13 +65,14 @@ const intent = shape<TransferIntent>({
   target: side,
 });
 
-/** Returns nothing if the journal is damaged. */
+/** Returns nothing if the journal is damaged. Throws if it can't be read now. */
 export function readTransferIntent(file: string): TransferIntent | undefined {
   try {
     const stored = intent(readJsonObject(file));
     const names = [stored?.conversationId, stored?.source.record.id, stored?.target.record.id];
     return names.every((id) => id === basename(file, '.json')) ? stored : undefined;
-  } catch {
+  } catch (error) {
+    if (isUnreadable(error)) throw error;
     return undefined;
   }
 }

@@ -2,6 +2,7 @@ import { appendFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { acquireAttachmentLease } from '../../host/sessions/attachment-index.ts';
 import type { PiRpcSession } from '../../host/sessions/pi-rpc-session.ts';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
 import { eventually } from '../support/host.ts';
@@ -60,6 +61,24 @@ describe('a run', () => {
     await live.runtime.close(conversation.id);
     const closed = await live.runtime.snapshot(conversation.id);
     expect(messagesOf(closed.snapshot.entries)).toEqual(shown);
+  });
+
+  it('keeps what was attached to a message, even if that can only be recorded later', async () => {
+    const command = 'until [ -e free ]; do sleep 0.1; done';
+    server.play([{ toolCalls: [{ name: 'bash', arguments: { command } }] }, { text: 'Yes.' }]);
+    const { conversation, directory } = await live.create();
+    const session = await live.runtime.activate(conversation.id);
+    const attached = { attachmentIds: ['att_000000000000'], geoContextIds: [], canvasContextIds: [] };
+    const release = acquireAttachmentLease(directory);
+    session.registerPendingMessage({ commandId: 'c', text: 'Look', ...attached });
+    await session.send({ type: 'prompt', message: 'Look' });
+    await eventually('the tool runs', () => session.activeTools.size === 1);
+    release();
+    writeFileSync(join(directory, 'free'), '');
+    await settled(session);
+    await live.runtime.close(conversation.id);
+    const { snapshot } = await live.runtime.snapshot(conversation.id);
+    expect(messagesOf(snapshot.entries)[0]).toMatchObject({ attachmentIds: attached.attachmentIds });
   });
 
   it.runIf(process.platform === 'linux')(
