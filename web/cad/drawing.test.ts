@@ -142,6 +142,13 @@ test('texts are decoded by their code page and lose their formatting codes', () 
   ]);
 });
 
+test('what a text says of its columns does not turn it', () => {
+  const columns = [101, 'Embedded Object', 10, 1, 20, 0, 11, 40, 21, 115, 40, 65, 41, 0];
+  const note = [0, 'MTEXT', 5, '1', 8, '0', 10, 40, 20, 115, 40, 10, 1, 'Splines', ...columns];
+  const { texts } = buildDrawing(dxf(['ENTITIES', ...note, 0, 'TEXT', 8, '0', 10, 9, 20, 9, 40, 1, 1, 'After it']));
+  expect(texts).toMatchObject([{ lines: ['Splines'], rotation: 0, width: 0 }, { lines: ['After it'] }]);
+});
+
 test('a file with nothing but a paper sheet says so', () => {
   const model = buildDrawing(dxf(['ENTITIES', 0, 'VIEWPORT', 67, 1, 0, 'LINE', 67, 1, 10, 0, 20, 0, 11, 5, 21, 5]));
   expect(model.missing).toEqual([{ type: 'LAYOUT', count: 1 }]);

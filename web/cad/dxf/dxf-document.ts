@@ -83,6 +83,8 @@ const CUT_OFF = 'The DXF file is incomplete: it ends in the middle. Save or copy
 /** Marks references and overlays. */
 const EXTERNAL = 4 | 8;
 const CONTAINERS: Record<string, string> = { POLYLINE: 'VERTEX', INSERT: 'ATTRIB' };
+/** Begins an object inside an entity, such as the columns of a text. It uses the entity's codes for something else. */
+const EMBEDDED_OBJECT = 101;
 
 /**
  * Reads the file once and passes on the model's entities one by one, so that the records of a 50 MB drawing are never
@@ -132,6 +134,7 @@ function* records(tokens: DxfTokens): Generator<DxfRecord> {
   let owner: DxfRecord | undefined;
   while (tokens.next()) {
     if (tokens.code !== 0) {
+      if (tokens.code === EMBEDDED_OBJECT) current = undefined;
       current?.codes.push(tokens.code);
       current?.values.push(tokens.value);
       continue;
