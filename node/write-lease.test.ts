@@ -43,6 +43,32 @@ describe('a lease', () => {
     expect(readdirSync(folder)).toEqual([]);
   });
 
+  test.each(['when it looks for its lease', 'once its drive is back'])(
+    'that was taken over during sleep keeps its holder from writing %s',
+    async (moment) => {
+      const program = startSourceProgram(
+        `const { renameSync, rmSync } = await import('node:fs');
+        const [, agent, moment] = process.argv;
+        const { now } = Date;
+        let wakeUp;
+        globalThis.setInterval = (giveSigns) => { wakeUp = giveSigns; return { unref() {} }; };
+        const { acquireWriteLease, assertNotReplaced } = await load('node/write-lease.ts');
+        acquireWriteLease(agent + '/host', () => {});
+        const write = () => {
+          try { assertNotReplaced(); return 'written'; } catch ({ code }) { return code; }
+        };
+        Date.now = () => now() + 60_000;
+        rmSync(agent + '/host.orbanquel-lock', { recursive: true });
+        if (moment.includes('drive')) { renameSync(agent, agent + '.away'); write(); }
+        wakeUp();
+        if (moment.includes('drive')) renameSync(agent + '.away', agent);
+        say(write());`,
+        { args: [join(folder, 'agent'), moment] },
+      );
+      expect(await program.heard()).toBe('writer_busy');
+    },
+  );
+
   const nonce = randomUUID();
   const here = ownProcess();
   const ownerOf = (pid: number, members: object = {}) => JSON.stringify({ ...members, pid, nonce });

@@ -77,6 +77,7 @@ const heldLeases = processState[HELD_LEASES];
 let life = randomUUID();
 let isReplaced = false;
 let signs: NodeJS.Timeout | undefined;
+/** When this process last saw that it still has its place. */
 let checkedAt = Date.now();
 
 /** The locks elsewhere that this process would like to have, and since when they have been silent. */
@@ -128,9 +129,11 @@ export function assertHostWriter(agentDirectory: string): void {
  * so the disk is only asked after a pause in which that may have happened.
  */
 export function assertNotReplaced(): void {
-  if (Math.abs(Date.now() - checkedAt) > SILENCE_MS / 2) {
-    checkedAt = Date.now();
-    for (const [nonce, lease] of heldLeases) if (lease.onLost && isLeaseLost(lease.file)) lose(nonce);
+  const now = Date.now();
+  if (Math.abs(now - checkedAt) > SILENCE_MS / 2) {
+    const places = [...heldLeases].filter(([, { onLost }]) => onLost);
+    for (const [nonce, { file }] of places) if (isLeaseLost(file)) lose(nonce);
+    if (places.every(([, { file }]) => existsSync(file))) checkedAt = now;
   }
   if (isReplaced) throw busy('Another Orbanquel Agent has taken over this data while this one was asleep.');
 }
@@ -146,12 +149,15 @@ async function giveSigns(): Promise<void> {
     clearInterval(signs);
     signs = undefined;
   }
-  checkedAt = Date.now();
+  const now = Date.now();
+  let isSeen = true;
   for (const [nonce, lease] of [...heldLeases]) {
     await giveSign(lease).catch((error) => {
+      if (lease.onLost) isSeen = false;
       if (failureCode(error) === 'ENOENT' && isLeaseLost(lease.file)) lose(nonce);
     });
   }
+  if (isSeen) checkedAt = now;
 }
 
 /**
