@@ -66,6 +66,14 @@ export const MODULE_FAILURES = [
     '此会话所用的领域已被移除或更改：{{name}}。请安装该版本或更高版本后继续。',
     'This conversation works in a domain that was removed or changed: {{name}}. Install this version or a later one to go on.',
   ],
+  [
+    '模块 {{name}} 在此会话开始后已更改，但版本号未变。请安装更高版本，或移除该模块。{{reason}}',
+    'The module {{name}} has changed under the same version since this conversation began. Install a later version, or remove the module. {{reason}}',
+  ],
+  [
+    '此会话所用的模块 {{name}} 已损坏。请安装更高版本，或移除该模块。{{reason}}',
+    'The module {{name}}, which this conversation uses, is damaged. Install a later version, or remove the module. {{reason}}',
+  ],
   ['模块版本缺失：{{name}}', 'Module version is missing: {{name}}'],
   ['无法核实模块清单：{{name}}', 'Cannot verify Module manifest: {{name}}'],
   ['会话所用的模块版本已不可用：{{name}}', 'Frozen Module version is unavailable: {{name}}'],

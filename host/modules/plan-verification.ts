@@ -21,6 +21,7 @@ import { resolvePackagePath, runtimeExecutables } from './package-files.ts';
  *
  * - Built-in modules are updated with the application. A plan needs their entries, in any version, and their present data.
  * - A conversation goes on without what the user has removed, except for its domain. A later version takes its place.
+ *   A module that is still there, but damaged or changed under its version, is refused.
  * - Data with which the user has replaced that of a module is the user's own, and may change and move.
  */
 
@@ -29,8 +30,8 @@ export type PlanParts = Pick<ResolvedSessionPlan, 'modules' | 'assets'>;
 /** What is there now in place of the parts of a plan. */
 export interface PresentModules {
   registry: ModuleRegistry;
-  /** Returns the module in its present version, with everything that it needs, if it isn't older than planned. */
-  laterVersion(planned: ResolvedPlanModule): Promise<PlanParts | undefined>;
+  /** Returns the module in its present version, with everything that it needs, if it is usable and not older. */
+  presentVersion(planned: ResolvedPlanModule): Promise<PlanParts | undefined>;
   /** The directories with which the user replaces assets, by asset id. */
   ownData: ReadonlyMap<string, string>;
 }
@@ -69,8 +70,13 @@ export async function verifyPlan(
     const own = plan.assets.filter(({ moduleId }) => moduleId === planned.id);
     const parts = await verifiedParts(planned, own, present).catch(async (error) => {
       if (planned.origin === 'builtin' || !(error instanceof Failure)) throw error;
-      const later = await present.laterVersion(planned);
-      if (later || planned.id !== plan.domain.id) return later;
+      const current = await present.presentVersion(planned);
+      const found = current?.modules.find(({ id }) => id === planned.id);
+      if (found && (found.version !== planned.version || found.origin === 'builtin')) return current;
+      if (planned.id !== plan.domain.id) {
+        if (error.code === 'module_version_missing') return undefined;
+        throw unlikePlanned(planned, error, found !== undefined);
+      }
       const name = `${planned.id}@${planned.version}`;
       const message = `This conversation works in a domain that was removed or changed: ${name}. Install this version or a later one to go on.`;
       throw new SessionPlanError('module_version_missing', message, { moduleId: planned.id, cause: error.message });
@@ -84,6 +90,16 @@ export async function verifyPlan(
   }
   const found = { ...plan, modules: [...modules.values()], assets: [...assets.values()] };
   return missing.length === 0 ? found : { ...found, missing };
+}
+
+function unlikePlanned({ id, version }: ResolvedPlanModule, error: Failure, isUsable: boolean): Failure {
+  const name = `${id}@${version}`;
+  const message = isUsable
+    ? `The module ${name} has changed under the same version since this conversation began. Install a later version, or remove the module. ${error.message}`
+    : `The module ${name}, which this conversation uses, is damaged. Install a later version, or remove the module. ${error.message}`;
+  return error instanceof SessionPlanError
+    ? new SessionPlanError(error.code, message, ...error.details)
+    : new SessionPlanError('module_content_mismatch', message, { moduleId: id });
 }
 
 async function verifiedParts(
@@ -152,11 +168,16 @@ function movedPackageRoot(
   registry: ModuleRegistry,
 ): string | undefined {
   const current = registry.get(id);
-  if (current?.origin !== origin || isSamePath(current.packageRoot, packageRoot)) return undefined;
-  if (origin === 'builtin') return current.packageRoot;
+  const isBuiltin = origin === 'builtin';
+  if (!current || (current.origin === 'builtin') !== isBuiltin || isSamePath(current.packageRoot, packageRoot)) {
+    return undefined;
+  }
+  if (isBuiltin) return current.packageRoot;
+  if (existsSync(packageRoot)) return undefined;
+  if (current.manifest.version === version) return current.packageRoot;
   // All installed versions of a module are beside each other.
   const moved = join(dirname(current.packageRoot), version);
-  return origin === 'installed' && !existsSync(packageRoot) && existsSync(moved) ? moved : undefined;
+  return current.origin === 'installed' && existsSync(moved) ? moved : undefined;
 }
 
 function moveModule(module: ResolvedPlanModule, packageRoot: string): ResolvedPlanModule {

@@ -96,22 +96,50 @@ test("the user's own data behind a module may change, move and be away", async (
   expect(await application(directory).verify(plan)).toMatchObject({ assets: [], missing: [id] });
 });
 
+/** Installs modules with their data. */
+function installed(ids: string[], version: string, place = 'installed', data = 'Station Road, 41'): SessionAssembler {
+  const registry = new ModuleRegistry('3.24.0').load(
+    ids.map((id) => {
+      const folder = join(root, place, id, version);
+      const entrypoints = { prompts: ['PROMPT.md'] };
+      const asset = { id: `data:${id}`, kind: 'data', path: 'data', integrityFile: 'data/SHA256SUMS' };
+      const contributes = { assets: [{ ...asset, required: true }] };
+      const manifest = {
+        manifestVersion: 2,
+        id,
+        name: id,
+        version,
+        type: id,
+        dependencies: [],
+        entrypoints,
+        contributes,
+      };
+      mkdirSync(join(folder, 'data'), { recursive: true });
+      writeFileSync(join(folder, 'PROMPT.md'), 'Plan signals');
+      writeFileSync(join(folder, 'manifest.json'), JSON.stringify({ ...manifest, platformVersion: '>=3 <4' }));
+      const counts = join(folder, 'data', 'counts.csv');
+      writeFileSync(counts, data);
+      writeFileSync(join(folder, 'data', 'SHA256SUMS'), `${sha256File(counts)}  counts.csv\n`);
+      return { manifestPath: join(folder, 'manifest.json'), origin: 'installed' as const };
+    }),
+  );
+  expect(registry.errors).toEqual([]);
+  return new SessionAssembler(registry, new AssetResolver(registry), '3.24.0', {}, {});
+}
+
+test('a module that has changed under its version or is damaged is refused until there is a later one', async () => {
+  const profile = defaultSessionProfile([{ id: 'module', version: '1.0.0' }]);
+  const plan = await installed(['domain', 'module'], '1.0.0', 'data').assemble('domain', workspace, profile);
+  const present = installed(['module'], '1.0.0', 'data', 'Station Road, 42');
+  const refusal = (message: RegExp) => ({ code: 'asset_integrity_mismatch', message: expect.stringMatching(message) });
+  await expect(present.verify(plan)).rejects.toMatchObject(refusal(/changed under the same version.*remove/));
+  appendFileSync(join(root, 'data/module/1.0.0/data/counts.csv'), 'x');
+  await expect(present.verify(plan)).rejects.toMatchObject(refusal(/is damaged.*remove/));
+  const { modules } = await installed(['module'], '1.1.0', 'data').verify(plan);
+  expect(modules.map(({ id, version }) => `${id} ${version}`)).toEqual(['domain 1.0.0', 'module 1.1.0']);
+});
+
 test('a conversation goes on without a removed module, but not without its domain until a later version is there', async () => {
-  const installed = (ids: string[], version: string, place = 'installed') => {
-    const registry = new ModuleRegistry('3.24.0').load(
-      ids.map((id) => {
-        const folder = join(root, place, id, version);
-        const entrypoints = { prompts: ['PROMPT.md'] };
-        const manifest = { manifestVersion: 2, id, name: id, version, type: id, dependencies: [], entrypoints };
-        mkdirSync(folder, { recursive: true });
-        writeFileSync(join(folder, 'PROMPT.md'), 'Plan signals');
-        writeFileSync(join(folder, 'manifest.json'), JSON.stringify({ ...manifest, platformVersion: '>=3 <4' }));
-        return { manifestPath: join(folder, 'manifest.json'), origin: 'installed' as const };
-      }),
-    );
-    expect(registry.errors).toEqual([]);
-    return new SessionAssembler(registry, new AssetResolver(registry), '3.24.0', {}, {});
-  };
   const profile = defaultSessionProfile([{ id: 'module', version: '1.0.0' }]);
   const plan = await installed(['domain', 'module'], '1.0.0').assemble('domain', workspace, profile);
   renameSync(join(root, 'installed'), join(root, 'renamed'));

@@ -89,11 +89,11 @@ export class SessionAssembler {
     return verifyPlan(plan, workspace, {
       registry: this.registry,
       ownData: this.assets.overrides,
-      laterVersion: (planned) => this.laterVersion(planned, plan.domain.id),
+      presentVersion: (planned) => this.presentVersion(planned, plan.domain.id),
     });
   }
 
-  private async laterVersion({ id, version }: ResolvedPlanModule, domainId: string): Promise<PlanParts | undefined> {
+  private async presentVersion({ id, version }: ResolvedPlanModule, domainId: string): Promise<PlanParts | undefined> {
     const present = this.registry.get(id);
     if (!present?.enabled || compareVersions(present.manifest.version, version) < 0) return undefined;
     const parts: PlanParts = { modules: [], assets: [] };
