@@ -13,15 +13,15 @@ import { type ResultKind, resultFolders } from './result-copies.ts';
  * Copies the user's files from a conversation's own storage to the workspace that it enters, unless their name is taken
  * there. Hidden files are left out, because a repository or a program's settings would change the character of the
  * other workspace. Returns a function that removes the originals: if the conversation later returns to the storage, it
- * must not find outdated files.
+ * must not find outdated files. That function returns what stayed, relative to the storage.
  */
 export async function bringOwnFiles(
   kinds: readonly ResultKind[],
   storage: string,
   workspace: string,
-): Promise<() => Promise<void>> {
+): Promise<() => Promise<string[]>> {
   // These are copied separately.
-  const excluded = new Set(['attachments', ...resultFolders(kinds, storage)]);
+  const excluded = new Set(['.brelk', 'attachments', ...resultFolders(kinds, storage)]);
   const isOwn = (path: string) => {
     const relative = relativePosixPath(storage, path);
     return !relative.startsWith('.') && !excluded.has(relative);
@@ -43,7 +43,11 @@ export async function bringOwnFiles(
   } finally {
     await removeWhenFree(staging);
   }
-  return () => removeCopied(storage, workspace, isOwn);
+  return async () => {
+    const left = await removeCopied(storage, workspace, isOwn);
+    const names = left.map((path) => relativePosixPath(storage, path));
+    return names.filter((name) => !excluded.has(name)).sort();
+  };
 }
 
 async function placeMissing(from: string, to: string): Promise<void> {
@@ -56,16 +60,20 @@ async function placeMissing(from: string, to: string): Promise<void> {
   await flush(to);
 }
 
-/** Removes the files of which the other folder has an identical copy. */
-async function removeCopied(from: string, to: string, isOwn: (path: string) => boolean): Promise<void> {
+/** Removes the files of which the other folder has an identical copy. Returns what has none. */
+async function removeCopied(from: string, to: string, isOwn: (path: string) => boolean): Promise<string[]> {
+  const left: string[] = [];
   for (const entry of await readdir(from, { withFileTypes: true })) {
     const [original, copy] = [join(from, entry.name), join(to, entry.name)];
     const existing = isOwn(original) ? lstatSync(copy, { throwIfNoEntry: false }) : undefined;
     if (entry.isDirectory() && existing?.isDirectory()) {
-      await removeCopied(original, copy, isOwn);
+      left.push(...(await removeCopied(original, copy, isOwn)));
       if ((await readdir(original)).length === 0) await rmdir(original);
     } else if (entry.isFile() && existing?.isFile() && (await hashFile(original)) === (await hashFile(copy))) {
       await rm(original);
+    } else if (!(entry.isSymbolicLink() && existing?.isSymbolicLink())) {
+      left.push(original);
     }
   }
+  return left;
 }

@@ -118,7 +118,8 @@ test('a conversation moves on, to storage of its own and back, and is always com
   put(second.directory, 'old.md', 'own');
   put(target.directory, 'old.md', 'the workspace’s');
   mkdirSync(join(second.directory, '.git'));
-  await transfer.move(id, { target: target.workspaceId });
+  const { stayed } = await transfer.move(id, { target: target.workspaceId });
+  expect(stayed).toEqual([`.git, reports/old.md (${second.directory})`]);
   expectWholeIn(target.directory);
   const reports = ['new.md', 'old.md'].map((name) => readFileSync(join(target.directory, 'reports', name), 'utf8'));
   expect([...reports, existsSync(join(target.directory, '.git'))]).toEqual(['own', 'the workspace’s', false]);
@@ -153,7 +154,7 @@ async function killedHost(operation: string, method: string, call: number, momen
         withWorkspaceStopped: (directory, _, execute) => gate.serialize(directory, execute),
       },
       conversationAttachmentIds: () => [], copySessionAttachments() {}, transferCitations: async () => {},
-      copyResults: async () => [], bringOwnFiles: async () => async () => {},
+      copyResults: async () => [], bringOwnFiles: async () => async () => [],
     });
     await ${operation};
     say('survived');`,

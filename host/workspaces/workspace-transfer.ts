@@ -49,9 +49,9 @@ export interface WorkspaceTransferOptions {
   transferCitations(source: WorkspaceView, target: WorkspaceView): Promise<void>;
   /**
    * Copies the user's files from a conversation's own storage to a workspace. Returns a function that removes the
-   * originals.
+   * originals, and returns the names of those that weren't copied.
    */
-  bringOwnFiles(storage: string, workspace: string): Promise<() => Promise<void>>;
+  bringOwnFiles(storage: string, workspace: string): Promise<() => Promise<string[]>>;
   /**
    * Copies what tools have made for the conversation with this history. The source keeps its own. Returns the titles of
    * what can't be copied, because something else has its place.
@@ -65,7 +65,7 @@ export interface LocatedConversation extends ConversationTarget {
 
 export type MovedConversation = LocatedConversation & {
   standalone: boolean;
-  /** The titles of results that stayed. */
+  /** The titles of results that stayed, and the names of the user's files with their folder. */
   stayed: string[];
 };
 
@@ -249,7 +249,10 @@ export class WorkspaceTransfer {
     await this.changing(() => this.changeManifests(intent));
     await clearJournal(file, leases);
     // The move is complete, even if some of the originals are left.
-    await removeOriginals?.().catch((error) => logHostError('move_cleanup_failed', error, { conversationId: id }));
+    const files = await removeOriginals?.().catch((error) => {
+      logHostError('move_cleanup_failed', error, { conversationId: id });
+    });
+    if (files?.length) stayed.push(`${files.join(', ')} (${source.directory})`);
   }
 
   private async changeManifests(intent: TransferIntent): Promise<void> {

@@ -67,8 +67,8 @@ export const workspaceFlowMessages = {
     'Moving changes the working directory; shared files in the original workspace stay where they are.',
   ],
   'workspaceFlow.moveStayed': [
-    '以下图纸留在原工作区，因为目标工作区中已有同名的其他文件：{{names}}',
-    'These drawings stayed in the former workspace, because other files have their names in the new one: {{names}}',
+    '以下内容留在原处，因为它们是隐藏文件，或目标工作区中已有同名的其他文件：{{names}}',
+    'These stayed behind, because they are hidden or the new workspace has other files with their names: {{names}}',
   ],
   'workspaceFlow.stopMove': [
     '来源或目标工作区仍有任务或待处理交互。停止相关会话后移动？',
