@@ -114,6 +114,7 @@ it.each<[string, ScriptedAnswer]>([
   ['a word of its own for the end', { events: ending('eos_token') }],
   ['no word for the end', { events: [words, 'DONE'] }],
   ['parts', { events: [{ choices: [{ delta: { content: [{ type: 'text', text: 'Half' }] } }] }, 'DONE'] }],
+  ['everything once more at its end', { events: [words, { choices: [{ message: { content: 'Half' } }] }, 'DONE'] }],
   ['one piece', { status: 200, body: { choices: [{ message: { content: 'Half' }, finish_reason: 'stop' }] } }],
 ])('takes an answer for complete that comes with %s', async (_, script) => {
   server.play([script]);

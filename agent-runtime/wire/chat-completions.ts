@@ -47,6 +47,7 @@ function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
 
 async function readAnswer(request: ModelRequest, body: JsonRecord, answer: AnswerSink): Promise<AnswerEnd> {
   const calls = new CallIndex();
+  let hasDeltas = false;
   let finish: string | undefined;
   let usage: Usage | undefined;
   const events = postForEvents({
@@ -61,8 +62,9 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
     if (event === STREAM_END) finish ??= 'stop';
     usage = readUsage(event.usage) ?? usage;
     const choice = asRecord(Array.isArray(event.choices) ? event.choices[0] : undefined);
-    // A server that doesn't stream sends a complete message.
-    const delta = asRecord(choice?.delta ?? choice?.message);
+    hasDeltas ||= asRecord(choice?.delta) !== undefined;
+    // A server that doesn't stream sends a complete message. Others repeat in it what they have streamed.
+    const delta = asRecord(choice?.delta ?? (hasDeltas ? undefined : choice?.message));
     if (delta) readDelta(delta, answer, calls);
     finish = textOf(choice?.finish_reason) ?? finish;
   }
