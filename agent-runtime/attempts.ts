@@ -9,8 +9,9 @@ const FIRST_RETRY_MS = 2_000;
 const LONGEST_RETRY_MS = 15 * 60_000;
 /** How many times a request that is too long is shortened. */
 const MAX_SHORTENINGS = 4;
-/** How often a server is asked whether its model is loaded. It may need minutes, so only the user gives up. */
+/** How often a server is asked whether its model is loaded, which may take minutes. */
 const LOADING_MS = 2_000;
+const LONGEST_LOADING_MS = 3_600_000;
 /** A filter that reads complete answers makes the search for what it refuses a long one. */
 const LONGEST_SEARCH_MS = 3 * 60_000;
 
@@ -31,6 +32,7 @@ export class Attempts {
   private shortenings = 0;
   private concessions = 0;
   private searchedSince: number | undefined;
+  private loadingSince: number | undefined;
   private refusal: ModelFailure | undefined;
   private isAnnounced = false;
 
@@ -64,7 +66,10 @@ export class Attempts {
 
   /** Whether the same request may succeed a little later. */
   canRetry(failure: ModelFailure): boolean {
-    if (failure.refused === 'loading') return true;
+    if (failure.refused === 'loading') {
+      this.loadingSince ??= performance.now();
+      return performance.now() - this.loadingSince < LONGEST_LOADING_MS;
+    }
     const most = failure instanceof NoAnswer ? this.mostSilent : MAX_RETRIES;
     return failure.isTemporary && this.retries < most && (failure.retryAfterMs ?? 0) <= LONGEST_RETRY_MS;
   }
