@@ -70,7 +70,8 @@ export interface TextPiece {
   text: string;
 }
 
-const OPENING = /^\s*[<[](?:seed:)?(?:think|thinking|thought|reasoning)[>\]]\s*/i;
+/** Answers may well begin with another word in square brackets, as a heading. */
+const OPENING = /^\s*(?:<(?:seed:)?(?:think|thinking|thought|reasoning)>|\[think\])\s*/i;
 const MAY_OPEN = /^\s*(?:[<[][\w:]{0,14})?$/;
 const CLOSING = /\s*[<[]\/(?:seed:)?(?:think|thinking|thought|reasoning)[>\]]\s*/i;
 const LONE_CLOSING = /\s*[<[]\/(?:seed:)?think[>\]]\s*/i;

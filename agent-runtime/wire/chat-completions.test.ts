@@ -88,6 +88,7 @@ it.each([
   ['both tags', '<think>\nHm, `</b>`.\n</think>\n\nYes: a < b.', 'Hm, `</b>`.', 'Yes: a < b.'],
   ['only the closing tag', 'Hm.\n</think>\n\nYes.', 'Hm.', 'Yes.'],
   ['tags of another kind', '[THINK]Hm.[/THINK]Yes.', 'Hm.', 'Yes.'],
+  ['a heading in brackets', '[Reasoning]\n\nYes.', undefined, '[Reasoning]\n\nYes.'],
   ['a quoted tag', 'Write `</think>` at the end.', undefined, 'Write `</think>` at the end.'],
 ])('tells thoughts in the text from the answer: %s', async (_, text, thinking, words) => {
   for (const pieceLength of [1, 3, 1_000]) {
