@@ -44,6 +44,8 @@ function isAboutForm({ status, message }: ModelFailure): boolean {
   return (
     (status === 400 || status === 422) &&
     /thinking|reasoning|effort|encrypted|unsupported (value|parameter)/i.test(message) &&
-    !/reasoning_content|messages[.[]\d|input\[\d|\bitems?\b|\bblocks?\b|signature|pass(ed)? back/i.test(message)
+    // A gateway may have lost the thinking on its way.
+    (/when .?thinking.? is enabled/i.test(message) ||
+      !/reasoning_content|messages[.[]\d|input\[\d|\bitems?\b|\bblocks?\b|signature|pass(ed)? back/i.test(message))
   );
 }
