@@ -22,6 +22,8 @@ export interface Concession {
   hasAnswersBetween?: boolean;
   /** Calls that were made at once stand one after the other, each with its result. */
   hasSingleCalls?: boolean;
+  /** What the model said before a call is left out. */
+  hasBareCalls?: boolean;
   wantsThinking?: ModelRequest['wantsThinking'];
   hasAllMembers?: ModelRequest['hasAllMembers'];
   /** The pictures of these rows are left out. */
@@ -91,13 +93,15 @@ export class Concessions {
 
   /** Changes the next request if the service names a cause that this cures, without leaving anything out. */
   cure(model: ModelRecord, { refused }: ModelFailure): boolean {
-    const { hasInstructionsInside, hasAnswersBetween, hasSingleCalls, wantsThinking, hasAllMembers } = this.of(model);
+    const { hasInstructionsInside, hasAnswersBetween, hasSingleCalls, hasBareCalls, wantsThinking, hasAllMembers } =
+      this.of(model);
     if (refused === 'turns' && !hasAnswersBetween) return this.settle({ hasAnswersBetween: true });
     // Some templates take the instructions for a turn.
     if ((refused === 'instructions' || refused === 'turns') && !hasInstructionsInside) {
       return this.settle({ hasInstructionsInside: true });
     }
     if (refused === 'calls' && !hasSingleCalls) return this.settle({ hasSingleCalls: true });
+    if (refused === 'words' && !hasBareCalls) return this.settle({ hasBareCalls: true });
     if (refused === 'members' && !hasAllMembers) return this.settle({ hasAllMembers: true });
     if (refused !== 'thinking' || wantsThinking === 'always') return false;
     return this.settle({ wantsThinking: wantsThinking ? 'always' : 'with calls' });

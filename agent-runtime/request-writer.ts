@@ -14,7 +14,7 @@ import type { Toolbox } from './toolbox.ts';
 import type { ModelFailure } from './wire/model-failure.ts';
 import type { ModelRequest } from './wire/protocol.ts';
 import { withSingleTypes } from './wire/tool-schemas.ts';
-import { withAnswersBetween, withInstructionsInside, withSingleCalls } from './wire/turns.ts';
+import { withAnswersBetween, withBareCalls, withInstructionsInside, withSingleCalls } from './wire/turns.ts';
 
 export interface RequestParts {
   history: History;
@@ -82,7 +82,8 @@ export class RequestWriter {
     });
     this.written = written;
     const said = written.map(({ message }) => message);
-    const messages = concession.hasSingleCalls ? withSingleCalls(said) : said;
+    const bare = concession.hasBareCalls ? withBareCalls(said) : said;
+    const messages = concession.hasSingleCalls ? withSingleCalls(bare) : bare;
     const request: ModelRequest = {
       model: record,
       apiKey: model.apiKey,

@@ -7,6 +7,7 @@
  * - "instructions": the model knows no other words than the user's and its own.
  * - "turns": the user speaks where the model should.
  * - "calls": the model takes no more than one tool call at once.
+ * - "words": the model takes no text beside its tool calls.
  * - "members": a message lacks a member that most services don't need.
  * - "pictures": the model can't see. Some servers report this as a fault of their own.
  * - "content": a filter doesn't accept a text.
@@ -28,6 +29,7 @@ export type RefusalCause =
   | 'instructions'
   | 'turns'
   | 'calls'
+  | 'words'
   | 'members'
   | 'pictures'
   | 'content'
@@ -66,6 +68,11 @@ const SIGNS: readonly Signs[] = [
       /\b(parallel|multiple|more than one) (tool|function).?calls?\b.{0,20}(\bnot|n't|\bun) ?(supported|allowed)/i,
       /(\bnot|n't) (support|allow)\b.{0,10}\b(parallel|multiple|more than one) (tool|function).?calls?\b/i,
     ],
+  },
+  {
+    cause: 'words',
+    isPossible: (status) => !isNoAccess(status),
+    words: [/\bcontent\b.{0,20}\btool.?calls\b.{0,20}\bnot both\b/i],
   },
   {
     cause: 'tools',

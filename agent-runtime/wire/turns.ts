@@ -101,6 +101,14 @@ export function withSingleCalls(messages: readonly Message[]): Message[] {
   });
 }
 
+/** Leaves out what stands beside tool calls. Some models know an answer only as one or the other. */
+export function withBareCalls(messages: readonly Message[]): Message[] {
+  return messages.map((message) => {
+    const calls = message.role === 'assistant' ? toolCallsOf(message) : [];
+    return message.role === 'assistant' && calls.length > 0 ? { ...message, content: calls } : message;
+  });
+}
+
 export function resultText({ content }: ToolResultMessage): string {
   return content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n');
 }
