@@ -101,12 +101,12 @@ export class AnswerBuilder implements AnswerSink {
       this.begin();
       const part: ToolCallPart = { type: 'toolCall', id: newCallId(), name: delta.name ?? '', arguments: {} };
       if (delta.id !== undefined && !this.hasServerId(delta.id)) part.serverId = delta.id;
-      if (delta.signature !== undefined) part.signature = delta.signature;
       call = { part, argumentText: '' };
       this.calls.set(index, call);
       this.message.content.push(part);
       this.update({ type: 'toolcall_start', ...this.callMembers(part), delta: '' });
     }
+    if (delta.signature !== undefined) call.part.signature = delta.signature;
     if (delta.argumentText) {
       this.gather(index, delta.argumentText);
       call.argumentText += delta.argumentText;

@@ -191,6 +191,26 @@ it('sends a conversation in the order that servers insist on', async () => {
   ]);
 });
 
+it('returns sealed reasoning unchanged with the calls that it led to', async () => {
+  const text = { type: 'reasoning.text', index: 0 };
+  server.play([
+    {
+      deltas: [
+        { reasoning: 'Let ', reasoning_details: [{ ...text, text: 'Let ' }] },
+        { reasoning: 'me.', reasoning_details: [{ ...text, text: 'me.' }] },
+        { reasoning_details: [{ ...text, signature: 's' }] },
+      ],
+      toolCalls: [{ name: 'read' }],
+    },
+    { text: 'Yes.' },
+  ]);
+  const answer = await ask([question]);
+  await ask([question, answer, question]);
+  expect(server.requests.at(-1)?.messages[2]?.reasoning_details).toEqual([
+    { ...text, text: 'Let me.', signature: 's' },
+  ]);
+});
+
 it('leaves out of the history what this server would refuse with every request', async () => {
   const call = { type: 'toolCall' as const, id: 'own', serverId: 'of-the-server', name: 'bash<|end|>', arguments: {} };
   const thinking = { type: 'thinking' as const, thinking: 'Hm.', field: 'reasoning' };

@@ -29,6 +29,8 @@ const NO_THINKING = '…';
  */
 const OPTIONAL: OptionalMembers = {
   stream_options: leftOut,
+  extra_content: leftOut,
+  reasoning_details: leftOut,
   max_tokens: (limit) => ({ max_completion_tokens: limit }),
   max_completion_tokens: leftOut,
 };
@@ -47,6 +49,7 @@ function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
 
 async function readAnswer(request: ModelRequest, body: JsonRecord, answer: AnswerSink): Promise<AnswerEnd> {
   const calls = new CallIndex();
+  const details: JsonRecord[] = [];
   let hasDeltas = false;
   let finish: string | undefined;
   let usage: Usage | undefined;
@@ -66,7 +69,13 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
     // A server that doesn't stream sends a complete message. Others repeat in it what they have streamed.
     const delta = asRecord(choice?.delta ?? (hasDeltas ? undefined : choice?.message));
     if (delta) readDelta(delta, answer, calls);
+    for (const piece of Array.isArray(delta?.reasoning_details) ? delta.reasoning_details : []) {
+      addDetail(details, asRecord(piece) ?? {});
+    }
     finish = textOf(choice?.finish_reason) ?? finish;
+  }
+  if (calls.count > 0 && details.some(({ data, signature }) => data || signature)) {
+    answer.toolCall(0, { signature: JSON.stringify({ reasoning_details: details }) });
   }
   if (finish === undefined) throw ModelFailure.cutOff();
   const failure = ModelFailure.ofEnd(finish);
@@ -93,12 +102,25 @@ function readDelta(delta: JsonRecord, answer: AnswerSink, calls: CallIndex): voi
     const id = textOf(call?.id);
     const name = textOf(parts?.name);
     const argumentText = argumentTextOf(parts?.arguments);
+    const extra_content = call?.extra_content;
     answer.toolCall(calls.indexOf({ number: call?.index, id, name, argumentText }), {
       ...(id === undefined ? {} : { id }),
       ...(name === undefined ? {} : { name }),
       argumentText,
+      ...(extra_content ? { signature: JSON.stringify({ extra_content }) } : {}),
     });
   }
+}
+
+/** Sealed details come in one piece, texts in many. */
+function addDetail(details: JsonRecord[], piece: JsonRecord): void {
+  const last = details.at(-1);
+  if (!last || last.type !== piece.type || last.index !== piece.index || piece.data !== undefined) {
+    details.push(piece);
+    return;
+  }
+  const texts = ['text', 'summary'].filter((name) => typeof piece[name] === 'string');
+  Object.assign(last, piece, Object.fromEntries(texts.map((name) => [name, `${last[name] ?? ''}${piece[name]}`])));
 }
 
 /** Some servers send lists of parts, in which thoughts are lists again. */
@@ -201,20 +223,26 @@ function assistantMessage(
   }: { withThinking: boolean; isWanted: boolean; hasAllMembers: boolean | undefined },
 ): JsonRecord {
   const calls = toolCallsOf(message);
-  const text = message.content.map((part) => (part.type === 'text' ? part.text : '')).join('');
+  const words = message.content.map((part) => (part.type === 'text' ? part.text : '')).join('');
+  // Models leave blank lines between their thoughts and a call, and some services refuse them.
+  const text = words.trim() === '' ? '' : words;
   const parts = withThinking ? message.content.filter((part) => part.type === 'thinking') : [];
   const came = parts[0]?.field;
   const field = isWanted && (came ?? TAGGED) === TAGGED ? REASONING_FIELDS[0] : came;
   const thinking = parts.map((part) => part.thinking).join('') || (isWanted ? NO_THINKING : '');
   const isTagged = field === TAGGED;
+  // What came with the calls. Some services refuse them without it.
+  const sealed = calls.map(({ signature }) => parseJsonRecord(signature) ?? {});
   return {
     role: 'assistant',
     content: (isTagged ? `<think>\n${thinking}\n</think>\n\n${text}` : text) || (hasAllMembers ? '' : null),
     ...(isTagged || field === undefined ? {} : { [field]: thinking }),
+    ...(sealed[0]?.reasoning_details ? sealed[0] : {}),
     ...(calls.length === 0
       ? {}
       : {
-          tool_calls: calls.map((call) => ({
+          tool_calls: calls.map((call, index) => ({
+            ...(sealed[index]?.extra_content ? sealed[index] : {}),
             id: callId(call.id),
             type: 'function',
             function: { name: toolName(call.name), arguments: JSON.stringify(call.arguments) },

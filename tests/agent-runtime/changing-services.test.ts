@@ -74,6 +74,7 @@ it.each(Array.from({ length: COUNT }, (_, index) => index + 1))(
     writeFileSync(join(folder, 'agent', 'models.json'), JSON.stringify({ providers }));
     writeFileSync(join(folder, 'workspace', 'dot.png'), pngOf(2, 2));
     let agent = startAgent({ folder, parameters });
+    await agent.request({ type: 'set_thinking_level', level: seed % 2 === 0 ? 'off' : 'high' });
     /** What every request must contain, unless the filter of its service refuses it. */
     let said: string[] = [];
     log.length = 0;
@@ -83,7 +84,7 @@ it.each(Array.from({ length: COUNT }, (_, index) => index + 1))(
       await agent.run(what);
       const last = messagesOf(agent.history()).at(-1);
       const context = `${log.slice(-25).join('\n')}\n${JSON.stringify(last).slice(0, 600)}`;
-      expect([last?.stopReason, JSON.stringify(last?.content).includes('Done.')], context).toEqual(['stop', true]);
+      expect([last?.stopReason, JSON.stringify(last?.content).split('Done.').length], context).toEqual(['stop', 2]);
       const request = JSON.stringify(servers.get(name)?.requests.at(-1));
       const isMissing = (text: string) => !request.includes(text) && !text.includes(refusedBy(name));
       expect(said.filter(isMissing), context).toEqual([]);

@@ -282,6 +282,84 @@ const llama: Service = {
   },
 };
 
+const answerOf = ({ text = '', calls = [] }: Said, idOf: (name: string, index: number) => string): Item => ({
+  role: 'assistant',
+  content: text,
+  ...(calls.length === 0
+    ? {}
+    : {
+        tool_calls: calls.map(({ name, arguments: input }, index) => ({
+          id: idOf(name, index),
+          type: 'function',
+          function: { name, arguments: JSON.stringify(input) },
+        })),
+      }),
+});
+const streamed = (delta: Item) => [{ choices: [{ delta }] }, { choices: [{ delta: {}, finish_reason: 'stop' }] }];
+
+/** Says everything again at the end. */
+const minimax: Service = {
+  ...qwen,
+  answer(said) {
+    const message = answerOf(said, () => `call_function_${++count}`);
+    const whole = { object: 'chat.completion', choices: [{ message, finish_reason: 'stop' }] };
+    return { events: [...streamed(message), whole, 'DONE'] };
+  },
+};
+
+const olderMistral: Service = {
+  ...mistral,
+  refusal(request) {
+    const hasBoth = withCalls(request).some(({ content }) => content);
+    if (!hasBoth) return mistral.refusal(request);
+    return refuse(400, 'Assistant message must have either content or tool_calls, but not both.');
+  },
+};
+
+/** The same models as with their own protocol, behind gateways that translate this one. */
+const geminiGateway: Service = {
+  ...qwen,
+  answer(said) {
+    const message = answerOf(said, () => `function-call-${++count}`);
+    const [first] = list(message.tool_calls);
+    if (first) first.extra_content = { google: { thought_signature: `gemini-${count}` } };
+    return { events: streamed(message) };
+  },
+  refusal(request) {
+    const { messages } = request;
+    const question = messages.findLastIndex(
+      ({ role }, index) => role === 'user' && messages[index - 1]?.role !== 'tool',
+    );
+    const unsigned = messages.slice(question).find(({ tool_calls }) => {
+      const [first] = list(tool_calls);
+      return first && !/"thought_signature":"gemini-/.test(JSON.stringify(first));
+    });
+    return unsigned
+      ? refuse(400, 'Function call is missing a thought_signature in functionCall parts')
+      : chatFault(request);
+  },
+};
+
+const claudeGateway: Service = {
+  ...qwen,
+  model: { reasoning: true },
+  answer: (said) => chatAnswer({ text: '\n\n', ...said }, () => `toolu_${++count}`, 'I think.'),
+  refusal(request) {
+    const { messages, reasoning_effort } = request;
+    if (messages.some(({ content }) => typeof content === 'string' && content !== '' && content.trim() === '')) {
+      return refuse(400, 'messages: text content blocks must contain non-whitespace text');
+    }
+    const last = messages.findLast(({ role }) => role === 'assistant');
+    if (reasoning_effort && messages.at(-1)?.role === 'tool' && last) {
+      return refuse(
+        400,
+        'messages.1.content.0.type: Expected `thinking` or `redacted_thinking`, but found `tool_use`. When `thinking` is enabled, a final `assistant` message must start with a thinking block',
+      );
+    }
+    return chatFault(request);
+  },
+};
+
 /** Gateways of earlier days know only what the services knew then. */
 const unknownMember = (request: ChatRequest, ...names: string[]) => {
   // The schemas of tools have members of their own.
@@ -341,6 +419,10 @@ export const SERVICES = {
   openai,
   gemma,
   llama,
+  minimax,
+  olderMistral,
+  geminiGateway,
+  claudeGateway,
   olderClaude,
   olderOpenai,
   olderGemini,
