@@ -1,3 +1,4 @@
+import { isAscii } from 'node:buffer';
 import { createReadStream } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import type { ToolDefinition, ToolOutput } from '../../contracts/extension.ts';
@@ -76,12 +77,20 @@ async function readPicture(path: string, size: number, mimeType: string, isSeen:
 }
 
 /** Reads only as far as necessary, because a table may have gigabytes. */
-async function readLines(path: string, encoding: TextEncoding, first: number, count: number): Promise<ToolOutput> {
-  const decoder = new TextDecoder(encoding);
+async function readLines(path: string, begun: TextEncoding, first: number, count: number): Promise<ToolOutput> {
+  let encoding = begun;
+  let decoder = new TextDecoder(encoding);
+  let isPlain = encoding === 'utf-8';
   let text = '';
   let line = 1;
   let hasMore = false;
   reading: for await (const bytes of createReadStream(path, { highWaterMark: SAMPLE_BYTES })) {
+    // The first letters beyond ASCII tell the encoding, wherever they come.
+    if (isPlain && !isAscii(bytes as Buffer)) {
+      isPlain = false;
+      encoding = encodingOf(bytes as Buffer) ?? encoding;
+      decoder = new TextDecoder(encoding);
+    }
     const chunk = decoder.decode(bytes as Buffer, { stream: true });
     for (let position = 0; position < chunk.length; ) {
       hasMore = line >= first + count || text.length > LONGEST_TEXT;

@@ -49,6 +49,12 @@ describe('read', () => {
     ['some lines', 'a\nb\nc\nd', { offset: 2, limit: 2 }, 'b\nc\n\n[The file goes on. Continue with offset 4.]'],
     ['the last lines', 'a\nb\nc', { offset: 2, limit: 2 }, 'b\nc'],
     ['an older Chinese encoding', Buffer.from('b5d8ccfa2c31', 'hex'), {}, /^地铁,1\n\n\[.*GB18030, which is a guess/],
+    [
+      'an older Chinese encoding that shows late',
+      Buffer.concat([Buffer.alloc(300_000, 'line\n'), Buffer.from('b5d8ccfa2c31', 'hex')]),
+      { offset: 60_001 },
+      /^地铁,1\n\n\[.*GB18030, which is a guess/,
+    ],
     ['big-endian characters', Buffer.from('feff57300031', 'hex'), {}, '地1'],
     [
       'whole lines of a long text',
