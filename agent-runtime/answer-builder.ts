@@ -226,10 +226,11 @@ function newCallId(): string {
   return `call_${randomUUID().replaceAll('-', '')}`;
 }
 
-/** Some servers send an empty text for a tool without arguments. */
+/** Some servers send an empty text for a tool without arguments. Others encode the arguments twice. */
 function readArguments(text: string): JsonRecord {
   if (text.trim() === '') return {};
   const value = parseJsonRecord(text) ?? onlyObjectIn(text) ?? JSON.parse(text);
+  if (typeof value === 'string') return readArguments(value);
   if (typeof value !== 'object' || value === null || Array.isArray(value)) throw new Error('not a JSON object');
   return value as JsonRecord;
 }

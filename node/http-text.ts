@@ -1,5 +1,7 @@
 import { request as httpRequest, type IncomingMessage } from 'node:http';
 import { request as httpsRequest } from 'node:https';
+import { pipeline, type Readable } from 'node:stream';
+import { createBrotliDecompress, createUnzip } from 'node:zlib';
 
 export interface TextRequest {
   headers: Record<string, string>;
@@ -35,10 +37,19 @@ export function getText(url: string, { headers, signal, maximumBytes }: TextRequ
 async function textOf(response: IncomingMessage, maximumBytes: number): Promise<string> {
   const chunks: Buffer[] = [];
   let length = 0;
-  for await (const chunk of response) {
+  for await (const chunk of unpacked(response)) {
     chunks.push(chunk as Buffer);
     length += (chunk as Buffer).length;
     if (length > maximumBytes) return '';
   }
   return Buffer.concat(chunks).toString('utf8');
+}
+
+/** Returns the body of a response. Some servers compress theirs though nobody has asked for it. */
+export function unpacked(response: IncomingMessage): Readable {
+  const { 'content-encoding': encoding = '' } = response.headers;
+  const isPacked = /^(x-)?gzip$|^deflate$/i.test(encoding);
+  if (!isPacked && encoding !== 'br') return response;
+  // The reader hears of a failure from the stream itself.
+  return pipeline(response, isPacked ? createUnzip() : createBrotliDecompress(), () => {});
 }

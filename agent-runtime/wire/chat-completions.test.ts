@@ -74,6 +74,7 @@ it('tells calls without ids and numbers apart, and reads arguments that come as 
     call('one', '{"a":2}'),
     call('two', { b: 3 }),
     call('two', {}),
+    call('three', JSON.stringify('{"c":4}')),
   ];
   server.play([{ deltas }]);
   expect((await ask([question])).content).toMatchObject([
@@ -81,6 +82,7 @@ it('tells calls without ids and numbers apart, and reads arguments that come as 
     { name: 'one', arguments: { a: 2 } },
     { name: 'two', arguments: { b: 3 } },
     { name: 'two', arguments: {} },
+    { name: 'three', arguments: { c: 4 } },
   ]);
 });
 
@@ -105,6 +107,7 @@ const ending = (finish_reason: string) => [words, { choices: [{ index: 0, delta:
 it.each<[string, ScriptedAnswer, object]>([
   ['a filter', { events: ending('sensitive') }, { refused: 'content' }],
   ['a fault of the server', { events: ending('insufficient_system_resource') }, { isTemporary: true }],
+  ['a request that the server gave up', { events: ending('abort') }, { isTemporary: true }],
   ['no end at all', { events: [words] }, { isTemporary: true }],
 ])('recognises an answer that was ended by %s', async (_, script, expected) => {
   server.play([script]);
@@ -114,6 +117,7 @@ it.each<[string, ScriptedAnswer, object]>([
 it.each<[string, ScriptedAnswer]>([
   ['a word of its own for the end', { events: ending('eos_token') }],
   ['no word for the end', { events: [words, 'DONE'] }],
+  ['an empty error', { events: ending('stop').map((event) => ({ ...event, error: '' })) }],
   ['parts', { events: [{ choices: [{ delta: { content: [{ type: 'text', text: 'Half' }] } }] }, 'DONE'] }],
   ['everything once more at its end', { events: [words, { choices: [{ message: { content: 'Half' } }] }, 'DONE'] }],
   ['one piece', { status: 200, body: { choices: [{ message: { content: 'Half' }, finish_reason: 'stop' }] } }],

@@ -1,5 +1,6 @@
 import { createServer, globalAgent, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { gzipSync } from 'node:zlib';
 import { afterEach, expect, it } from 'vitest';
 import { postForEvents } from './event-stream.ts';
 
@@ -52,6 +53,21 @@ it.each([
 ])('reports what a server says instead of an answer: %i %j', async (status, body, message, isTemporary) => {
   const ask = await serve((_request, response) => response.writeHead(status).end(body));
   await expect(ask().next()).rejects.toMatchObject({ message: expect.stringMatching(message), isTemporary });
+});
+
+it('reads what a server compresses without being asked, and leaves it when it never ends', async () => {
+  let close = () => {};
+  const closed = new Promise<void>((resolve) => {
+    close = resolve;
+  });
+  const ask = await serve((_request, response) => {
+    response.on('close', close).writeHead(200, { 'content-encoding': 'gzip' });
+    response.write(gzipSync('data: {"a":1}\n\ndata: [DONE]\n\n'));
+  });
+  const events = [];
+  for await (const event of ask()) events.push(event);
+  expect(events).toEqual([{ a: 1 }, {}]);
+  await closed;
 });
 
 it.each([

@@ -2,6 +2,7 @@ import { request as httpRequest, type IncomingMessage, STATUS_CODES } from 'node
 import { request as httpsRequest } from 'node:https';
 import { asRecord, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
 import { failureCode } from '../../node/failure.ts';
+import { unpacked } from '../../node/http-text.ts';
 import { ModelFailure } from './model-failure.ts';
 
 /**
@@ -109,7 +110,7 @@ async function* eventData(response: IncomingMessage): AsyncGenerator<string> {
   const decoder = new TextDecoder();
   let held = '';
   let otherText: string | undefined = '';
-  for await (const chunk of response.iterator({ destroyOnReturn: false })) {
+  for await (const chunk of unpacked(response).iterator({ destroyOnReturn: false })) {
     held += decoder.decode(chunk as Buffer, { stream: true });
     const lines = held.split('\n');
     held = lines.pop() ?? '';
@@ -163,8 +164,9 @@ function parseEvent(data: string): JsonRecord {
   }
   const { base_resp: state } = event ?? {};
   const isError = event?.type === 'error' || isPlainError(event);
-  const error = event?.error ?? (isError ? event : asRecord(state)?.status_code ? state : undefined);
-  if (error !== undefined && error !== null) throw streamFailure(error);
+  // Some servers add an empty error to every event.
+  const error = event?.error || (isError ? event : asRecord(state)?.status_code ? state : undefined);
+  if (error) throw streamFailure(error);
   return event ?? {};
 }
 
@@ -229,7 +231,7 @@ async function refusal(response: IncomingMessage): Promise<ModelFailure> {
 async function startOfBody(response: IncomingMessage): Promise<string> {
   let body = '';
   try {
-    for await (const chunk of response) {
+    for await (const chunk of unpacked(response)) {
       body += String(chunk);
       if (body.length > LONGEST_ERROR_BODY) break;
     }

@@ -48,7 +48,7 @@ export class ModelFailure extends Error {
     if (/filter|sensitive|refus|safety|moderat|guardrail|risk|prohibit|block|spii|recitation/i.test(reason)) {
       return new ModelFailure(`The service's filter ended the answer: ${reason}`, { refused: 'content' });
     }
-    if (!/error|insufficient|malformed|unexpected/i.test(reason)) return undefined;
+    if (!/error|insufficient|malformed|unexpected|abort|cancel/i.test(reason)) return undefined;
     return new ModelFailure(`The server broke off the answer: ${reason}`, { isTemporary: true });
   }
 
