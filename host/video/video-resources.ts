@@ -73,7 +73,11 @@ export class VideoResources {
     return this.publications.run(join(resourcesRoot(session), resourceId), async () => {
       const source = resolveSafeDataFile(record.assetPath, record.file);
       const existing = await this.load(session, resourceId).catch(() => undefined);
-      if (existing?.manifest.kind === 'source' && existing.manifest.sourceAssetId === record.assetId) return existing;
+      const isCurrent =
+        existing?.manifest.kind === 'source' &&
+        existing.manifest.sourceAssetId === record.assetId &&
+        isTimedAs(existing.manifest, record);
+      if (isCurrent) return existing;
       return this.copyRecording(session, record, { resourceId, source, runner, signal });
     });
   }
@@ -188,6 +192,14 @@ export class VideoResources {
       throw refusal(403, 'The authorized video version is unavailable.');
     }
   }
+}
+
+/** Whether the copy has the recording's present times. People correct them when a camera's clock was wrong. */
+export function isTimedAs(
+  { recordingStartTime, recordingEndTime }: VideoResourceManifest,
+  { startTime, endTime }: Pick<VideoRecord, 'startTime' | 'endTime'>,
+): boolean {
+  return recordingStartTime === startTime && recordingEndTime === endTime;
 }
 
 export type VideoDescription = Omit<

@@ -19,7 +19,7 @@ import {
 } from './video-catalog.ts';
 import { optionalString, requiredString, requiredTimestamp } from './video-input.ts';
 import { parseVideoMetricSamples, type VideoMetricSample } from './video-metrics.ts';
-import { MAX_VIDEO_BYTES, type VideoResource, VideoResources, videoResourceId } from './video-resources.ts';
+import { isTimedAs, MAX_VIDEO_BYTES, type VideoResource, VideoResources, videoResourceId } from './video-resources.ts';
 import { VideoRunner } from './video-runner.ts';
 
 /**
@@ -249,10 +249,13 @@ export class VideoService {
   ): Promise<ResolvedVideo> {
     if (resourceId !== undefined) {
       const resource = await this.resources.load(session, resourceId);
-      const { kind, clipStartTime, clipEndTime } = resource.manifest;
+      const { kind, videoId: recordingId, clipStartTime, clipEndTime } = resource.manifest;
       if (kind === 'derived') return { ...resource, title: clipTitle(String(clipStartTime), String(clipEndTime)) };
-      const { title, cameraId } = findVideo(session, resource.manifest.videoId);
-      return { ...resource, title, cameraId };
+      const recording = findVideo(session, recordingId);
+      if (!isTimedAs(resource.manifest, recording)) {
+        return this.resolveResource(session, { videoId: recordingId }, signal);
+      }
+      return { ...resource, title: recording.title, cameraId: recording.cameraId };
     }
     if (videoId === undefined) throw new Error('videoId or resourceId is required');
     const record = findVideo(session, videoId);
