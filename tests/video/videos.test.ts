@@ -91,6 +91,28 @@ test('an agent finds a recording, shows it, takes pictures and cuts a clip, and 
   await player.getByText('Now 08:00:10').waitFor();
   await expect.poll(() => player.getByRole('definition').allTextContents()).toEqual(['7 1/s']);
 
+  // Somebody corrects the times in the catalog, because the camera's clock was ten seconds slow.
+  const catalog = join(asset, 'videos.json');
+  const corrected = { startTime: at('10'), endTime: at('20') };
+  const { videos, ...head } = JSON.parse(readFileSync(catalog, 'utf8'));
+  writeFileSync(catalog, JSON.stringify({ ...head, videos: [{ ...videos[0], ...corrected }] }));
+  const [again] = await ask({ route: 'present', resourceId: item.resourceId, timestamp: at('12') });
+  expect(again).toMatchObject({ item: { recordingStartTime: at('10'), initialSeekSeconds: 2 } });
+  await player.getByText('Now 08:00:12').waitFor();
+
+  // A hidden player takes no connection to the host from others, and goes on where it was.
+  const film = player.locator('video');
+  await film.evaluate((video) => {
+    (video as unknown as { currentTime: number }).currentTime = 5;
+  });
+  await player.getByText('Now 08:00:15').waitFor();
+  await page.getByRole('button', { name: 'Hide canvas' }).click();
+  await expect.poll(() => page.locator('video').getAttribute('src')).toBeNull();
+  await page.getByRole('button', { name: 'Toggle canvas' }).click();
+  await expect
+    .poll(() => film.evaluate((video) => (video as unknown as { currentTime: number }).currentTime))
+    .toBe(5);
+
   // Another recording now has the same name. The copy of the old one can't be used any more, nor can the clip that was
   // cut from it.
   writeFileSync(join(asset, 'north.mp4'), Buffer.concat([bytes, Buffer.alloc(8)]));

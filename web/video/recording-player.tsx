@@ -25,7 +25,9 @@ export function RecordingPlayer(props: RecordingPlayerProps) {
   const { conversationId, liveSessionId, item, active, compact, action, onTime } = props;
   const { t } = useTranslation();
   const video = useRef<HTMLVideoElement>(null);
-  const [state, setState] = useState<'loading' | 'ready' | 'failed'>('loading');
+  const [state, setState] = useState<'loading' | 'ready' | 'failed' | 'unplayable'>('loading');
+  /** Where the picture stood when the player was hidden. */
+  const place = useRef<number | undefined>(undefined);
   /** The moment that is shown, in the time of the recording. */
   const [moment, setMoment] = useState('');
   const [second, setSecond] = useState(0);
@@ -34,9 +36,20 @@ export function RecordingPlayer(props: RecordingPlayerProps) {
   const start = parseVideoTimestamp(recordingStartTime);
   const startDate = recordingStartTime.slice(0, 10);
 
+  const address = `${conversationUrl(conversationId)}/video-resources/${encodeURIComponent(resourceId)}/data`;
+
+  // A player goes on loading while it is hidden or removed, and browsers have only six connections to the host.
   useEffect(() => {
-    if (!active) video.current?.pause();
-  }, [active]);
+    const player = video.current;
+    if (!player || !active) return undefined;
+    setState('loading');
+    player.src = address;
+    return () => {
+      if (player.readyState > 0) place.current = player.currentTime;
+      player.removeAttribute('src');
+      player.load();
+    };
+  }, [active, address]);
 
   useEffect(() => {
     if (!liveSessionId || !video.current?.error) return;
@@ -44,8 +57,8 @@ export function RecordingPlayer(props: RecordingPlayerProps) {
     video.current.load();
   }, [liveSessionId]);
 
-  function report({ currentTime }: HTMLVideoElement): void {
-    if (!start) return;
+  function report({ currentTime, readyState }: HTMLVideoElement): void {
+    if (!start || readyState === 0) return;
     const at = formatVideoTimestamp(start.epochMs + currentTime * 1_000, start.offsetMinutes);
     setMoment(at);
     setSecond(Math.floor(currentTime));
@@ -53,12 +66,23 @@ export function RecordingPlayer(props: RecordingPlayerProps) {
   }
 
   function begin(player: HTMLVideoElement): void {
-    if (initialSeekSeconds > 0) {
+    const seconds = place.current ?? initialSeekSeconds;
+    if (seconds > 0) {
       const { duration } = player;
-      player.currentTime = Number.isFinite(duration) ? Math.min(initialSeekSeconds, duration) : initialSeekSeconds;
+      player.currentTime = Number.isFinite(duration) ? Math.min(seconds, duration) : seconds;
     }
     report(player);
-    setState('ready');
+    // Some browsers play the sound of a recording whose pictures they can't decode.
+    setState(player.videoWidth > 0 ? 'ready' : 'unplayable');
+  }
+
+  async function explainFailure(): Promise<void> {
+    setState('failed');
+    const isServed = await fetch(address, { headers: { Range: 'bytes=0-0' } }).then(
+      ({ ok }) => ok,
+      () => false,
+    );
+    if (isServed) setState((current) => (current === 'failed' ? 'unplayable' : current));
   }
 
   const shown = metrics.flatMap((series) => {
@@ -89,6 +113,7 @@ export function RecordingPlayer(props: RecordingPlayerProps) {
       <div className="recording-stage">
         {state === 'loading' && <p role="status">{t('video.loading')}</p>}
         {state === 'failed' && liveSessionId && <p role="alert">{t('video.loadFailed')}</p>}
+        {state === 'unplayable' && <p role="alert">{t('video.unplayable')}</p>}
         {state === 'failed' && !liveSessionId && (
           <ConversationNeeded conversationId={conversationId} text={t('video.waits')} />
         )}
@@ -105,15 +130,14 @@ export function RecordingPlayer(props: RecordingPlayerProps) {
         {/* biome-ignore lint/a11y/useMediaCaption: cameras at junctions record no speech */}
         <video
           ref={video}
-          src={`${conversationUrl(conversationId)}/video-resources/${encodeURIComponent(resourceId)}/data`}
           aria-label={title}
           controls
           preload="auto"
-          hidden={state === 'failed'}
+          hidden={state === 'failed' || state === 'unplayable'}
           onLoadedMetadata={({ currentTarget }) => begin(currentTarget)}
           onTimeUpdate={({ currentTarget }) => report(currentTarget)}
           onSeeked={({ currentTarget }) => report(currentTarget)}
-          onError={() => setState('failed')}
+          onError={() => void explainFailure()}
         />
       </div>
     </section>
