@@ -64,6 +64,18 @@ async function clickStop(page: Page, index: number): Promise<void> {
   await page.mouse.click(...(await placeOf(page, index)));
 }
 
+/** Headless browsers can't hide a page. */
+function setHidden(isHidden: boolean): void {
+  Object.defineProperty(document, 'hidden', { value: isHidden, configurable: true });
+  document.dispatchEvent(new Event('visibilitychange'));
+}
+
+/** As in other browsers, a hidden page draws nothing. */
+function drawOnlyWhileShown(): void {
+  const request = window.requestAnimationFrame.bind(window);
+  window.requestAnimationFrame = (run) => request((time) => (document.hidden ? undefined : run(time)));
+}
+
 test('the user answers the agent on the map with exactly what they picked, and the agent gets a picture of it', async () => {
   const talk = await openConversation(host);
   const resourceId = await publishFeatures(model, talk, stops);
@@ -98,14 +110,18 @@ test('the user answers the agent on the map with exactly what they picked, and t
 
   // On another day, the host serves the data only after the conversation has started again.
   await succeed(host, 'POST', `${talk.path}/close`, {});
+  await page.addInitScript(drawOnlyWhileShown);
   await page.reload();
   await page.getByText('Start the conversation to see the data').waitFor();
-  // The map is drawn again with the same data, and only then is a picture of it taken.
+  // The map is drawn again with the same data, and only then is a picture of it taken, while the user looks elsewhere.
   const capture = using(['capture_geo_screenshot', { ...map, sceneRevision: 2 }]);
   model.play([present, capture, { text: 'Good morning.' }]);
   await page.getByRole('textbox', { name: 'Message', exact: true }).fill('Hello again');
   await page.keyboard.press('Enter');
+  await page.evaluate(setHidden, true);
   await page.getByText('Good morning.').waitFor();
+  expect(toolDetails(talk).at(-1)).toMatchObject({ result: { status: 'captured' } });
+  await page.evaluate(setHidden, false);
   await clickStop(page, 1);
   await page.getByText('Stop <b>1</b>').waitFor();
 

@@ -21,6 +21,7 @@ import {
   LOWEST_DRAFT_LAYER,
 } from './draft-interactions.ts';
 import { featureKey } from './feature-keys.ts';
+import { drawWhileHidden } from './hidden-frames.ts';
 import { layersForSceneLayer } from './map-layers.ts';
 import { assertMapNotBlank, composeMapScreenshot, waitForMapRender } from './map-screenshot.ts';
 import {
@@ -226,6 +227,7 @@ export class GeoMapRuntime {
     if (this.isDestroyed) return;
     this.teardownMap();
     this.container.replaceChildren();
+    drawWhileHidden();
     const map = new LibraryMap({
       container: this.container,
       style: basemap.style,
