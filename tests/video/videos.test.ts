@@ -109,9 +109,7 @@ test('an agent finds a recording, shows it, takes pictures and cuts a clip, and 
   await page.getByRole('button', { name: 'Hide canvas' }).click();
   await expect.poll(() => page.locator('video').getAttribute('src')).toBeNull();
   await page.getByRole('button', { name: 'Toggle canvas' }).click();
-  await expect
-    .poll(() => film.evaluate((video) => (video as unknown as { currentTime: number }).currentTime))
-    .toBe(5);
+  await expect.poll(() => film.evaluate((video) => (video as unknown as { currentTime: number }).currentTime)).toBe(5);
 
   // Another recording now has the same name. The copy of the old one can't be used any more, nor can the clip that was
   // cut from it.

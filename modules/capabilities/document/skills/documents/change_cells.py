@@ -1,0 +1,186 @@
+"""Changes cells of an Excel workbook, and leaves everything else in the file as it is.
+
+    change_cells.py original.xlsx corrected.xlsx "Counts!B3=50" "Counts!A1=North arm" "Counts!B9==SUM(B3:B8)"
+
+Libraries that write whole workbooks lose what they don't know, such as text boxes, shapes and sparklines.
+"""
+
+import re
+import shutil
+import subprocess
+import sys
+import tempfile
+import zipfile
+from math import isclose
+from pathlib import Path
+from posixpath import join, normpath
+from xml.etree import ElementTree
+from xml.sax.saxutils import escape
+
+OFFICE_SUITES = [
+    "soffice",
+    "/Applications/LibreOffice.app/Contents/MacOS/soffice",
+    "C:/Program Files/LibreOffice/program/soffice.exe",
+]
+CHANGE = re.compile(r"(.+?)!([A-Z]{1,3})([1-9]\d*)=(.*)", re.S)
+NUMBER = re.compile(r"-?\d+(\.\d+)?([eE][-+]?\d+)?")
+ROW = re.compile(r'<row\b[^>]*?\br="(\d+)"[^>]*?(?:/>|>(.*?)</row>)', re.S)
+CELL = re.compile(r'<c\b([^>]*?)\br="([A-Z]+)(\d+)"([^>]*?)(?:/>|>(.*?)</c>)', re.S)
+FORMULA = re.compile(r"<f[\s/>]")
+VALUE = re.compile(r"<v\b[^>]*?(?:/>|>(.*?)</v>)", re.S)
+TYPE = re.compile(r'\s+t="(\w+)"')
+# Charts store the values that they show. Without these, they read them from the cells.
+CHART_VALUES = re.compile(r"(<c:f>[^<\[]*</c:f>)\s*<c:(num|str)Cache>.*?</c:\2Cache>", re.S)
+# The order in which formulas are calculated names each of them. It is made anew if it is missing.
+CALCULATION_ORDER = re.compile(r"<(?:Override|Relationship)\b[^>]*calcChain[^>]*>")
+
+
+def main(source, target, *changes):
+    if Path(target).exists():
+        sys.exit(f"{target} exists already. Choose another name.")
+    names = sheets_of(source).values()
+    wanted = {}
+    for change in changes:
+        sheet, column, row, value = (CHANGE.fullmatch(change) or sys.exit(f"Write {change} as Sheet!B3=50.")).groups()
+        if sheet not in names:
+            sys.exit(f"There is no sheet {sheet}, but {', '.join(names)}.")
+        wanted[sheet, column, int(row)] = value
+    stored = results_in(source)
+    with tempfile.TemporaryDirectory() as folder:
+        before, after = Path(folder, "before.xlsx"), Path(folder, "after.xlsx")
+        write(source, before, {}, {})
+        write(source, after, wanted, {})
+        known, results = calculated(folder, before, after)
+    # A result counts if the office suite also finds those that the file had. It may not know each function.
+    results = {cell: new for cell, new in results.items() if is_same(known.get(cell), stored.get(cell))}
+    write(source, target, wanted, results)
+    missing = sum(result is None for result in results_in(target).values())
+    print(f"Changed {len(wanted)} cells in {target}.")
+    if missing:
+        print(f"{missing} formulas have no result until a spreadsheet program has saved the file. Tell the user.")
+
+
+def sheets_of(file):
+    """Returns the name of each sheet by its place in the file."""
+    with zipfile.ZipFile(file) as package:
+        rows = ElementTree.fromstring(package.read("xl/_rels/workbook.xml.rels"))
+        places = {row.get("Id"): normpath(join("/xl", row.get("Target"))).lstrip("/") for row in rows}
+        sheets = ElementTree.fromstring(package.read("xl/workbook.xml")).findall(".//{*}sheet")
+    ids = {sheet.get("name"): next(value for key, value in sheet.items() if key.endswith("}id")) for sheet in sheets}
+    return {places[key]: name for name, key in ids.items()}
+
+
+def results_in(file):
+    """Returns the type and the text of what each formula has calculated, or nothing in their place."""
+    results = {}
+    with zipfile.ZipFile(file) as package:
+        for place, sheet in sheets_of(file).items():
+            for before, column, row, after, content in CELL.findall(package.read(place).decode()):
+                if FORMULA.search(content):
+                    kind, value = TYPE.search(before + after), VALUE.search(content)
+                    results[sheet, column, int(row)] = value and value[1] and (kind and kind[1], value[1])
+    return results
+
+
+def calculated(folder, *files):
+    program = next(filter(None, map(shutil.which, OFFICE_SUITES)), None)
+    if not program:
+        return [{} for _ in files]
+    options = [f"-env:UserInstallation={Path(folder, 'profile').as_uri()}", "--headless", "--convert-to", "xlsx"]
+    output = Path(folder, "calculated")
+    subprocess.run([program, *options, "--outdir", output, *files], capture_output=True)
+    return [results_in(output / file.name) if (output / file.name).exists() else {} for file in files]
+
+
+def is_same(result, stored):
+    if not result or not stored:
+        return not stored
+    if NUMBER.fullmatch(result[1]) and NUMBER.fullmatch(stored[1]):
+        return isclose(float(result[1]), float(stored[1]), rel_tol=1e-9, abs_tol=1e-9)
+    return result == stored
+
+
+def write(source, target, wanted, results):
+    sheets = sheets_of(source)
+    with zipfile.ZipFile(source) as package, zipfile.ZipFile(target, "w", zipfile.ZIP_DEFLATED) as copy:
+        for entry in package.infolist():
+            content, name = package.read(entry), entry.filename
+            if name in sheets:
+                own = {cell[1:]: value for cell, value in wanted.items() if cell[0] == sheets[name]}
+                found = {cell[1:]: result for cell, result in results.items() if cell[0] == sheets[name]}
+                content = changed(content.decode(), own, found).encode()
+            elif name == "xl/workbook.xml":
+                content = re.sub(rb"<calcPr\b(?![^>]*fullCalcOnLoad)", b'<calcPr fullCalcOnLoad="1"', content)
+            elif name.startswith("xl/charts/chart"):
+                content = CHART_VALUES.sub(r"\1", content.decode()).encode()
+            elif name in ("[Content_Types].xml", "xl/_rels/workbook.xml.rels"):
+                content = CALCULATION_ORDER.sub("", content.decode()).encode()
+            if name != "xl/calcChain.xml":
+                copy.writestr(entry, content)
+
+
+def changed(xml, wanted, results):
+    """Returns the sheet with the wanted cells, and with these results in place of those that its formulas had."""
+    if re.search(r'<f\b[^>]*t="(array|dataTable)"[^>]*ref="\w+:', xml):
+        sys.exit("This sheet has formulas that fill several cells. Change it in a spreadsheet program.")
+    if re.search(r"<\w+:sheetData|<row(?![^>]*\br=)|<c(?![^>]*\br=)[\s>]", xml):
+        sys.exit("This file is written in an unusual way. Change it in a spreadsheet program.")
+    missing = dict(wanted)
+
+    def cell(match):
+        before, column, row, after, content = match.groups()
+        place, content = (column, int(row)), content or ""
+        if place in wanted:
+            if re.search(r'<f\b[^>]*t="shared"[^>]*ref=', content):
+                sys.exit(f"Other cells repeat the formula of {column}{row}. Change it in a spreadsheet program.")
+            kind, inner = new_content(missing.pop(place), results.get(place))
+        elif FORMULA.search(content):
+            kind, inner = with_result(VALUE.sub("", content), results.get(place))
+        else:
+            return match[0]
+        kind = f' t="{kind}"' if kind else ""
+        return f'<c{TYPE.sub("", before)}r="{column}{row}"{TYPE.sub("", after)}{kind}>{inner}</c>'
+
+    xml = CELL.sub(cell, xml)
+    for (column, row), value in missing.items():
+        xml = inserted(xml, column, row, new_content(value, results.get((column, row))))
+    return xml
+
+
+def inserted(xml, column, row, new):
+    """Returns the sheet with one more cell, in the order in which programs expect them."""
+    kind, inner = new
+    cell = f'<c r="{column}{row}"' + (f' t="{kind}"' if kind else "") + f">{inner}</c>"
+    there = next((match for match in ROW.finditer(xml) if int(match[1]) >= row), None)
+    if there and int(there[1]) == row:
+        if there[2] is None:
+            return f"{xml[: there.end() - 2]}>{cell}</row>{xml[there.end() :]}"
+        later = (other for other in CELL.finditer(xml, *there.span(2)) if order(other[2]) > order(column))
+        place = next((other.start() for other in later), there.end(2))
+        return xml[:place] + cell + xml[place:]
+    xml = xml.replace("<sheetData/>", "<sheetData></sheetData>")
+    place = there.start() if there else xml.index("</sheetData>")
+    return f'{xml[:place]}<row r="{row}">{cell}</row>{xml[place:]}'
+
+
+def order(column):
+    return len(column), column
+
+
+def with_result(formula, result):
+    kind, value = result or (None, None)
+    return kind, formula + (f"<v>{value}</v>" if value else "")
+
+
+def new_content(value, result):
+    if value.startswith("="):
+        return with_result(f"<f>{escape(value[1:])}</f>", result)
+    if NUMBER.fullmatch(value):
+        return None, f"<v>{value}</v>"
+    return "inlineStr", f'<is><t xml:space="preserve">{escape(value)}</t></is>'
+
+
+if __name__ == "__main__":
+    if len(sys.argv) < 4:
+        sys.exit(__doc__)
+    main(*sys.argv[1:])

@@ -1,0 +1,53 @@
+import { execFileSync } from 'node:child_process';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
+import { expect, test } from 'vitest';
+import { hasPythonLibraries, pythonFile } from '../support/python.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
+
+const SCRIPT = fileURLToPath(
+  new URL('../../modules/capabilities/document/skills/documents/change_cells.py', import.meta.url),
+);
+const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+
+test.skipIf(!hasPythonLibraries)('a corrected workbook keeps everything but the cells, and no old totals', () => {
+  const folder = temporaryFolder();
+  const rows = [
+    '<row r="1"><c r="A1" s="4" t="s"><v>0</v></c><c r="C1"><v>7</v></c></row>',
+    '<row r="3"><c r="A3" t="str"><f>IF(C1&gt;5,"busy","calm")</f><v>busy</v></c></row>',
+  ];
+  const sheet = (...content: string[]) => `<worksheet><sheetData>${content.join('')}</sheetData><extLst/></worksheet>`;
+  const parts = {
+    'xl/workbook.xml': `<workbook xmlns:r="${RELATIONSHIPS}"><sheets><sheet name="Counts 2026" r:id="r1"/></sheets><calcPr calcId="1"/></workbook>`,
+    'xl/_rels/workbook.xml.rels':
+      '<Relationships><Relationship Id="r1" Target="worksheets/sheet1.xml"/></Relationships>',
+    'xl/worksheets/sheet1.xml': sheet(...rows),
+    'xl/drawings/drawing1.xml': '<a text="box"/>',
+  };
+  const [original, corrected] = [join(folder, 'a.xlsx'), join(folder, 'b.xlsx')];
+  writeFileSync(
+    original,
+    zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)]))),
+  );
+
+  const changes = ['Counts 2026!A1=North & south', 'Counts 2026!B1=50', 'Counts 2026!A2==C1*2'];
+  // Without an office suite.
+  const report = execFileSync(pythonFile, [SCRIPT, original, corrected, ...changes], {
+    env: { PATH: folder },
+    encoding: 'utf8',
+  });
+  expect(report).toContain('2 formulas have no result');
+  const written = Object.entries(unzipSync(readFileSync(corrected))).map(([name, xml]) => [name, strFromU8(xml)]);
+  expect(Object.fromEntries(written)).toEqual({
+    ...parts,
+    'xl/workbook.xml': parts['xl/workbook.xml'].replace('<calcPr', '<calcPr fullCalcOnLoad="1"'),
+    'xl/worksheets/sheet1.xml': sheet(
+      '<row r="1"><c r="A1" s="4" t="inlineStr"><is><t xml:space="preserve">North &amp; south</t></is></c>',
+      '<c r="B1"><v>50</v></c><c r="C1"><v>7</v></c></row>',
+      '<row r="2"><c r="A2"><f>C1*2</f></c></row>',
+      '<row r="3"><c r="A3"><f>IF(C1&gt;5,"busy","calm")</f></c></row>',
+    ),
+  });
+});
