@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { sha256 } from '../../node/sha256.ts';
@@ -37,6 +37,9 @@ const earlier = () => ({
     resource('changed', 'changed.txt'),
     resource('gone', 'gone.txt'),
     resource('norm', 'norms/4/norm.txt', 'knowledge'),
+    resource('elsewhere', 'drive/counts.txt'),
+    resource('unnamed', 'manuals/5.txt', 'knowledge'),
+    resource('loose', 'handbook.txt', 'knowledge'),
   ],
   locators: [
     { locatorId: 'l1', resourceId: 'same', page: 3, clause: '4.2', table: 'T1', quote: 'Ten cars' },
@@ -59,12 +62,31 @@ test('every item of evidence keeps its id and its place, and a lost file counts 
   write('knowledge/4/norm.txt', 'norm');
   write('same.txt', 'same');
   write('changed.txt', 'other');
+  const drive = temporaryFolder();
+  writeFileSync(join(drive, 'counts.txt'), 'elsewhere');
+  symlinkSync(drive, join(cwd, 'drive'));
   const { registry, files } = (await planCitationMigration(cwd)) ?? {};
-  expect(files?.map(({ status }) => status)).toEqual(['verified', 'content-changed', 'missing', 'verified']);
+  expect(files?.map(({ status }) => status)).toEqual([
+    'verified',
+    'content-changed',
+    'missing',
+    'verified',
+    'missing',
+    'missing',
+    'missing',
+  ]);
   const locator = { kind: 'document', page: 3, section: '4.2 · T1' };
   expect(registry).toMatchObject({
     sessionId: 'old',
-    sources: [{ title: 'Counts', metadata: { author: ['Li'] }, acquiredAt: '2025-01-02T03:04:05.000Z' }, {}, {}, {}],
+    sources: [
+      { title: 'Counts', metadata: { author: ['Li'] }, acquiredAt: '2025-01-02T03:04:05.000Z' },
+      {},
+      {},
+      {},
+      {},
+      {},
+      {},
+    ],
     evidence: [
       { evidenceId: 'o1', locator, contentKind: 'summary', text: 'Ten cars' },
       { evidenceId: 'o2', locator },
@@ -87,7 +109,6 @@ test.each([
   [{ provenance: undefined }, 'Unsupported registry'],
   [{ works: [] }, 'Invalid resource: same'],
   [{ resources: [resource('same', '../same.txt')] }, 'Citation path or scope is invalid: same'],
-  [{ resources: [resource('same', 'norms/4.txt', 'knowledge')] }, 'Citation asset is not authorized in this session.'],
   [{ occurrences: [{ occurrenceId: 'o', locatorId: 'l9' }] }, 'Dangling occurrence: o'],
   [{ sessionId: '' }, 'citations.json: Unsupported or incomplete Citation registry'],
 ])('a registry with %j is never converted in part', async (change, message) => {

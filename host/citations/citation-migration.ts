@@ -8,11 +8,11 @@ import {
   parseCitationLocator,
   parseCitationRegistryStructured,
 } from '../../contracts/citation.ts';
-import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { asRecord, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
 import { accepted } from '../../contracts/diagnostic.ts';
 import { jsonBytes, oneOf, present } from '../../contracts/parser-kit.ts';
 import { CITATION_ENVELOPE_PROTOCOL, CITATION_ENVELOPE_VERSION } from '../../contracts/version.ts';
-import { Failure, failureCode } from '../../node/failure.ts';
+import { Failure } from '../../node/failure.ts';
 import {
   type CitationFileReference,
   type CitationScope,
@@ -143,7 +143,7 @@ async function savedScope(cwd: string): Promise<CitationScope> {
   const file = ['resolved-session-plan.v3.json', 'resolved-session-plan.json']
     .map((name) => join(cwd, '.brelk', name))
     .find((path) => existsSync(path));
-  const plan = file && asRecord(JSON.parse(await readFile(file, 'utf8')));
+  const plan = file && parseJsonRecord(await readFile(file, 'utf8'));
   const assets = (plan && Array.isArray(plan.assets) ? plan.assets : []).filter(
     (asset) => typeof asRecord(asset)?.path === 'string',
   );
@@ -151,8 +151,8 @@ async function savedScope(cwd: string): Promise<CitationScope> {
 }
 
 function fileReference(scope: string, path: string): CitationFileReference {
-  if (scope !== 'knowledge') return { scope: 'session', path };
   const [assetId = '', ...segments] = path.split('/');
+  if (scope !== 'knowledge' || segments.length === 0) return { scope: 'session', path };
   return { scope: 'asset', assetId, path: segments.join('/') };
 }
 
@@ -167,8 +167,9 @@ async function fileState(
     return isOriginal
       ? { status: 'verified', sizeBasis: 'verified-original', size: stat.size }
       : { status: 'content-changed', sizeBasis: 'current-file-only', size: stat.size };
-  } catch (error) {
-    if (!['ENOENT', 'ENOTDIR'].includes(failureCode(error) ?? '')) throw error;
+  } catch {
+    // The file may be behind a link to another drive, or in an asset that the conversation no longer has. Whoever opens
+    // the citation later is told, and everything else must open now.
     return { status: 'missing', sizeBasis: 'unknown-zero-placeholder', size: 0 };
   }
 }
