@@ -561,13 +561,15 @@ async function openData(): Promise<void> {
 }
 
 async function cleanWorkspaces(): Promise<void> {
+  const live = store.liveDirectories();
   for (const entry of store.catalog().entries) {
-    const { state, path } = entry;
+    const { state, path, workspaceId } = entry;
     // If a workspace is on a disk that isn't available, its left-overs stay until a later start.
     if (state !== 'ready' || !store.folders.isThere(entry)) continue;
     try {
       // Earlier versions didn't.
       hideFromGit(path);
+      store.lists.renew(path, store.workspace(workspaceId, live).manifest);
       await removeLeftOvers(path);
     } catch (error) {
       logHostError('left_over_cleanup_failed', error, { path });

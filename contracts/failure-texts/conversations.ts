@@ -169,8 +169,8 @@ export const CONVERSATION_FAILURES = [
     'The workspace’s folder isn’t at {{path}} any more. If it is on a drive, connect that. If it was moved, start a new conversation and choose it where it is now.',
   ],
   [
-    '{{path}} 中已没有此工作区的记录。请从备份恢复其隐藏文件夹 .brelk；或选择该文件夹新建会话，重新开始。',
-    '{{path}} no longer has the records of this workspace. Restore its hidden folder .brelk from a backup. Or choose the folder for a new conversation, which begins anew.',
+    '{{path}} 中已没有此工作区的记录。请选择该文件夹新建会话，原有会话会随之恢复。如果那里已是另一个文件夹，请先从备份恢复原文件夹及其隐藏文件夹 .brelk。',
+    '{{path}} no longer has the records of this workspace. Choose the folder for a new conversation, and its earlier ones are back. If it is another folder by now, restore the original with its hidden folder .brelk from a backup first.',
   ],
   [
     '只有文件夹已不在原处的工作区才能从列表中移除。此工作区位于 {{path}}。',
@@ -381,8 +381,8 @@ export const CONVERSATION_FAILURES = [
     '{{file}} is damaged. It has no previous version. If you have a backup of your own, restore it from there. Otherwise delete it and enter again what it held.',
   ],
   [
-    '{{message}}也可以将隐藏文件夹 .brelk 改名（可以改回），然后重新选择此文件夹，重新开始。',
-    '{{message}} Or rename the hidden folder .brelk, which can be undone, and choose this folder again, which then begins anew.',
+    '{{message}}也可以将隐藏文件夹 .brelk 改名（可以改回），然后重新选择此文件夹。',
+    '{{message}} Or rename the hidden folder .brelk, which can be undone, and choose this folder again.',
   ],
   [
     '无法读取 {{file}}（{{code}}）。请检查其权限和所在磁盘。',

@@ -134,7 +134,13 @@ export class InventoryRun {
       if (state === 'creating') continue;
       let conversations: { history: { key: string } }[];
       try {
-        conversations = store.readWorkspace(workspaceId, live).manifest.conversations;
+        let { manifest } = store.readWorkspace(workspaceId, live);
+        if (store.lists.isLaterThan(manifest)) {
+          // A folder that nobody may change keeps its older list.
+          await store.completeList(entry).catch(() => {});
+          ({ manifest } = store.readWorkspace(workspaceId, live));
+        }
+        ({ conversations } = manifest);
       } catch {
         // Opening it, or choosing its folder, says what is wrong.
         continue;

@@ -32,6 +32,15 @@ export async function hasIdentity(directory: string, identity: string): Promise<
   return false;
 }
 
+/**
+ * The identity of a directory on whatever number its drive has. Where the time of its creation isn't known, another
+ * drive may have a directory like it, so the number counts.
+ */
+export function lastingIdentity(directory: string): string {
+  const info = lstatSync(directory, { bigint: true });
+  return identityOn(info.birthtimeNs > 0n ? 0n : info.dev, info);
+}
+
 const MAXIMUM_MAJOR = process.platform === 'win32' ? 0n : 512n;
 const MAJOR_BITS = process.platform === 'darwin' ? 24n : 8n;
 

@@ -14,6 +14,7 @@ import type { WorkspaceStore } from './workspace-store.ts';
  */
 export async function settleInFolder(store: WorkspaceStore, entry: WorkspaceEntry): Promise<void> {
   const { workspaceId, path } = entry;
+  await store.completeList(entry);
   if (entry.directoryOwnership === 'external') markDirectory(entry);
   hideFromGit(path);
   await bringCopied(store, entry);

@@ -100,6 +100,7 @@ export class WorkspaceDeletion {
         await this.removeDirectory(entry);
         await this.editEntry(workspaceId, { stage: 'workspace-cleaned' });
       }
+      this.options.store.lists.remove(workspaceId);
       return await this.editEntry(workspaceId, {}, 'deleted');
     } catch (error) {
       await this.recordWorkspaceError(workspaceId, error);

@@ -71,7 +71,7 @@ async function choose(folder: string): Promise<string[]> {
 function openIn({ directory, manifest }: Pick<ConversationTarget, 'directory' | 'manifest'>): string[] {
   const { conversations } = data.store.readWorkspace(manifest.id).manifest;
   return conversations.map((record) => {
-    expect(data.store.readPlan(directory, record).workspace).toBe(directory);
+    if (record.plan) expect(data.store.readPlan(directory, record).workspace).toBe(directory);
     expect(data.store.inspectHistory(directory, record)).toMatchObject({ headerId: record.id });
     return record.name;
   });
@@ -116,6 +116,29 @@ test.runIf(process.platform === 'linux')(
     expect(await choose('roads')).toEqual(['Talk 1', 'Talk 3']);
   },
 );
+
+test('a folder that was restored or cleaned gets all its conversations back, whatever it is called now', async () => {
+  mkdirSync(place('projects/roads'));
+  await choose('projects/roads');
+  copy('projects/roads', 'backup');
+  await choose('projects/roads');
+  rmSync(place('projects/roads'), { recursive: true });
+  copy('backup', 'projects/roads');
+  expect(await choose('projects/roads')).toEqual(['Talk 1', 'Talk 2', 'Talk 3']);
+
+  rmSync(place('projects/roads/.brelk'), { recursive: true });
+  move('projects/roads', 'projects/roads-2025');
+  mkdirSync(place('projects/roads'));
+  writeFileSync(place('projects/roads/counts.csv'), '');
+  expect(await choose('projects/roads')).toEqual(['Talk 4']);
+  expect(await choose('projects/roads-2025')).toEqual(['Talk 1', 'Talk 2', 'Talk 3', 'Talk 5']);
+
+  // Whoever takes it off the list still gets everything back from a copy, but not from a folder without records.
+  rmSync(place('projects/roads-2025/.brelk'), { recursive: true });
+  await data.store.unlist(entryIn('projects/roads-2025')?.workspaceId ?? '');
+  expect(await choose('projects/roads-2025')).toEqual(['Talk 6']);
+  expect(await choose('backup')).toEqual(['Talk 1', 'Talk 2', 'Talk 3', 'Talk 5', 'Talk 7']);
+});
 
 test('of two folders with the same conversations, the original is never guessed', async () => {
   mkdirSync(place('projects/roads'));

@@ -16,6 +16,7 @@ import { isSameFolder, mayBeAway, onAbsentDrive } from '../util/remembered-place
 import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import type { FormerWorkspaces } from './former-workspaces.ts';
 import { historyFile } from './history-binding.ts';
+import type { KeptLists } from './kept-lists.ts';
 
 /**
  * Says which workspace a folder is. People rename, copy, clean and restore their folders, so the folder's own records
@@ -43,17 +44,30 @@ const HIDDEN = ['EACCES', 'EPERM'];
 export class WorkspaceFolders {
   private readonly sessionsDirectory: string;
   private readonly former: FormerWorkspaces;
+  private readonly lists: Pick<KeptLists, 'ofFolder'>;
 
-  constructor(sessionsDirectory: string, former: FormerWorkspaces) {
+  constructor(sessionsDirectory: string, former: FormerWorkspaces, lists: Pick<KeptLists, 'ofFolder'>) {
     this.sessionsDirectory = sessionsDirectory;
     this.former = former;
+    this.lists = lists;
   }
 
   /** Throws, and says what can be done, if somebody could lose something by using the folder. */
   identify(folder: string, entries: Entries): FolderIdentity {
     const isListed = entries.some(({ state, path }) => state === 'ready' && isSamePath(path, folder));
     const records = recordsIn(folder, isListed);
-    return records ? this.identifyRecords(folder, records, entries) : { kind: 'unmarked' };
+    return records ? this.identifyRecords(folder, records, entries) : this.identifyCleaned(folder, entries);
+  }
+
+  /** A folder that has lost its records is still the workspace that it was, unless somebody has moved the records. */
+  private identifyCleaned(folder: string, entries: Entries): FolderIdentity {
+    const records = this.lists.ofFolder(folder);
+    if (!records) return { kind: 'unmarked' };
+    const entry = entries.find(({ workspaceId }) => workspaceId === records.id);
+    const places = [...(entry ? [entry.path] : []), ...this.namedFolders(records, entries)];
+    const isElsewhere = places.some((place) => idIn(place) === records.id);
+    const isOver = entry ? entry.state !== 'ready' : this.former.stateOf(records.id) === 'deleted';
+    return isElsewhere || isOver ? { kind: 'unmarked' } : { kind: 'workspace', records, entry };
   }
 
   /** Says whose records these are. They are in the folder, or were when it was copied. */
@@ -211,7 +225,7 @@ function damagedRecords(file: string): Failure {
   if (existsSync(`${file}.bak`)) return damaged;
   return conflict(
     'metadata_corrupt',
-    `${damaged.message} Or rename the hidden folder .brelk, which can be undone, and choose this folder again, which then begins anew.`,
+    `${damaged.message} Or rename the hidden folder .brelk, which can be undone, and choose this folder again.`,
   );
 }
 

@@ -301,7 +301,8 @@ export class WorkspaceHost {
     const { migration, runner } = this.collaborators;
     const item = migration.read().items.find((candidate) => candidate.workspaceId === workspaceId);
     const report = item && (await runner.report(item.id));
-    if (report?.prepared?.notes.some(({ code }) => code === 'legacy_plan_requires_confirmation')) return;
+    // Elsewhere, a plan is only missing after the folder was cleaned or restored.
+    if (!report?.prepared?.notes.some(({ code }) => code === 'invalid_session_plan')) return;
     throw conflict('invalid_session_plan', 'This plan error cannot be replaced with current configuration.');
   }
 

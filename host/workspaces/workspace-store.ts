@@ -31,6 +31,7 @@ import { keepCopied } from './copied-records.ts';
 import { FormerWorkspaces } from './former-workspaces.ts';
 import * as frozenPlans from './frozen-plans.ts';
 import * as histories from './history-binding.ts';
+import { KeptLists, merged, withoutPlan } from './kept-lists.ts';
 import { LiveDirectories } from './live-directories.ts';
 import { WorkspaceFolders } from './workspace-folders.ts';
 
@@ -51,6 +52,7 @@ export class WorkspaceStore {
   readonly sessionsDirectory: string;
   readonly catalogFile: string;
   readonly folders: WorkspaceFolders;
+  readonly lists: KeptLists;
   private readonly former: FormerWorkspaces;
   private lastCatalog: { version: string; catalog: WorkspaceCatalog } | undefined;
   private readonly lastWorkspaces = new Map<string, { version: string; workspace: WorkspaceView }>();
@@ -61,7 +63,8 @@ export class WorkspaceStore {
     this.sessionsDirectory = sessionsDirectory;
     this.catalogFile = join(userDataDirectory, 'workspaces.json');
     this.former = new FormerWorkspaces(userDataDirectory);
-    this.folders = new WorkspaceFolders(sessionsDirectory, this.former);
+    this.lists = new KeptLists(userDataDirectory);
+    this.folders = new WorkspaceFolders(sessionsDirectory, this.former, this.lists);
   }
 
   /** Returns a separate copy of the catalog. */
@@ -139,6 +142,25 @@ export class WorkspaceStore {
     const manifest = accepted(parseWorkspaceManifestStructured(written), damagedAt(file));
     if (manifest.id !== workspaceId) throw missingRecords(directory);
     return { directory, manifest };
+  }
+
+  /**
+   * Completes the folder's list of conversations from the latest one, if it was restored from a backup or, after
+   * somebody has chosen the folder, is missing.
+   */
+  async completeList({ workspaceId, path }: Pick<WorkspaceEntry, 'workspaceId' | 'path'>): Promise<void> {
+    const file = manifestFile(path);
+    await mutateJson(file, () => {
+      const kept = this.lists.of(workspaceId);
+      const found = existsSync(file) ? this.readWorkspace(workspaceId).manifest : undefined;
+      if (!kept || (found && found.revision >= kept.revision)) return;
+      const { conversations, ...list } = found ? merged(kept, found) : kept;
+      const hasLostPlan = ({ plan }: ConversationRecord) => plan && !existsSync(join(path, '.brelk', plan.path));
+      const records = conversations.map((record) => (hasLostPlan(record) ? withoutPlan(record) : record));
+      const completed = { ...list, conversations: records };
+      writeJsonAtomic(file, completed);
+      this.lists.keep(path, completed);
+    });
   }
 
   /**
@@ -373,6 +395,7 @@ export class WorkspaceStore {
         catalog,
         catalog.entries.filter((candidate) => candidate !== entry),
       );
+      this.lists.forgetFolder(workspaceId);
     });
   }
 
@@ -440,6 +463,7 @@ export class WorkspaceStore {
         throw conflict('workspace_revision_conflict', 'A different workspace manifest is already committed.');
       }
       if (existing?.id !== workspaceId) writeJsonAtomic(file, published);
+      this.lists.keep(path, published);
       await this.openWorkspace(workspaceId, path);
       return published;
     });
@@ -679,13 +703,16 @@ export class WorkspaceStore {
     ) => Promise<Result> | Result,
   ): Promise<Result> {
     const file = manifestFile(this.readWorkspace(workspaceId).directory);
-    return mutateJson(file, () =>
-      change(this.readWorkspace(workspaceId), (manifest) => {
+    return mutateJson(file, () => {
+      const workspace = this.readWorkspace(workspaceId);
+      const { revision } = workspace.manifest;
+      return change(workspace, (manifest) => {
         const value = accepted(parseWorkspaceManifestStructured(manifest), corruptMetadata);
         writeJsonAtomic(file, value);
+        this.lists.keep(workspace.directory, value, revision);
         return value;
-      }),
-    );
+      });
+    });
   }
 }
 
@@ -722,7 +749,7 @@ function missingRecords(path: string): Failure {
   if (mayBeAway(path)) return missingFolder(path);
   return conflict(
     'workspace_missing',
-    `${path} no longer has the records of this workspace. Restore its hidden folder .brelk from a backup. Or choose the folder for a new conversation, which begins anew.`,
+    `${path} no longer has the records of this workspace. Choose the folder for a new conversation, and its earlier ones are back. If it is another folder by now, restore the original with its hidden folder .brelk from a backup first.`,
     { status: 404 },
   );
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { cpSync, renameSync } from 'node:fs';
+import { cpSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
@@ -57,6 +57,15 @@ const TASKS: [name: string, places: string[], prepare: (host: TestHost) => Promi
       const { directory } = await spokenConversation(host, newFolder(host.home).body);
       renameSync(directory, `${directory}-renamed`);
       return { ...folder(`${directory}-renamed`), result: [[`${directory}-renamed`, 2]] };
+    },
+  ],
+  [
+    'brings the conversations of a cleaned folder back',
+    ['workspaces.json', '.brelk/workspace.json', 'workspace-lists'],
+    async (host) => {
+      const { directory } = await spokenConversation(host, newFolder(host.home).body);
+      rmSync(join(directory, '.brelk'), { recursive: true });
+      return { ...folder(directory), result: [[directory, 2]] };
     },
   ],
   [

@@ -111,8 +111,8 @@ export const workspaceFlowMessages = {
   ],
   'workspaceFlow.unlist': ['从列表中移除', 'Take off the list'],
   'workspaceFlow.unlistCopy': [
-    '将“{{name}}”从列表中移除？磁盘上的内容不会改变。以后选择其文件夹或副本，其会话会重新出现。',
-    'Take “{{name}}” off the list? Nothing on the disk changes. Choose its folder or a copy of it later, and its conversations are back.',
+    '将“{{name}}”从列表中移除？磁盘上的内容不会改变。以后选择其文件夹或副本，只要其中仍有隐藏文件夹 .brelk，其会话就会重新出现。',
+    'Take “{{name}}” off the list? Nothing on the disk changes. Choose its folder or a copy of it later, and its conversations are back if its hidden folder .brelk is still there.',
   ],
   'workspaceFlow.deleteIsolatedCopy': [
     '永久删除已隔离的“{{name}}”目录及其历史记录。此操作不可撤销，且不会再尝试迁移。',
