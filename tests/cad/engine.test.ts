@@ -205,8 +205,8 @@ describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
       .replace('1A2', handle)
       .replace('1C4', road?.handle ?? '')
       .split('\n');
-    // This drawing has no block with attributes.
-    const taught = await output(['-c', lines.filter((line) => !line.includes('get_attrib')).join('\n')]);
+    // This drawing has neither a block with attributes nor a dimension.
+    const taught = await output(['-c', lines.filter((line) => !/get_attrib|^dim\b/.test(line)).join('\n')]);
     expect(taught).toMatchObject({ code: 0, stderr: '' });
 
     const base = { fileId: 'site', baseRevision: 2, expectedSha256: noted.result.drawing?.sha256 };
@@ -214,6 +214,48 @@ describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
     const { result, out } = await run('draw', { ...candidate, ...base, dryRun: false });
     expect(result).toMatchObject({ ok: true, plan: { wouldCreate: 2, wouldModify: 2, wouldDelete: 0 } });
     expect(readFileSync(out('r3.dxf'), 'utf8')).toMatch(/^3\.50$/m);
+  });
+
+  test('a dimension that an agent changes reads its new length, written as the former one', async () => {
+    const former = ['4.00', '4,00 m', '4', '4,000', 'as built'];
+    const script = `
+import ezdxf
+document = ezdxf.new(units=6)
+for y, text in enumerate(${JSON.stringify(former)}):
+    length = 4000 if text == "4,000" else 4
+    by_hand = text if text == "as built" else "<>"
+    dimension = document.modelspace().add_aligned_dim((0, 9 * y), (length, 9 * y), 3, by_hand).render().dimension
+    dimension.get_geometry_block().query("MTEXT").first.text = text
+document.saveas("lanes.dxf")`;
+    expect(await output(['-c', script])).toMatchObject({ code: 0 });
+    mkdirSync(join(workspace, 'cad/lanes'), { recursive: true });
+    copyFileSync(join(workspace, 'lanes.dxf'), join(workspace, 'cad/lanes/r1.dxf'));
+    const expectedSha256 = createHash('sha256')
+      .update(readFileSync(join(workspace, 'lanes.dxf')))
+      .digest('hex');
+
+    const narrowed = async (lines: string) => {
+      const change = `
+import ezdxf
+doc = ezdxf.readfile("lanes.dxf")
+for dim in doc.modelspace().query("DIMENSION"):
+    dim.dxf.defpoint3 = dim.dxf.defpoint2.lerp(dim.dxf.defpoint3, 0.875)
+    ${lines}
+doc.saveas("draft.dxf")`;
+      expect(await output(['-c', change])).toMatchObject({ code: 0 });
+      const base = { fileId: 'lanes', baseRevision: 1, expectedSha256, dryRun: false };
+      const candidate = { kind: 'commit-candidate', sourcePath: 'draft.dxf', candidateMode: 'based-on-current' };
+      const { warnings } = (await run('draw', { ...candidate, ...base })).result;
+      return warnings.map(({ severity, message }) => [
+        severity,
+        [...message.matchAll(/reads "(.*?)"/g)].map(([, text]) => text),
+      ]);
+    };
+    const [taught = ''] = /^dim\.dxf\.discard.*$/m.exec(readFileSync(SKILL, 'utf8')) ?? [];
+    expect(await narrowed(taught)).toEqual([['info', ['3.50', '3,50 m', '3,5', '3,500', 'as built']]]);
+    // The library rounds to whole metres in files that it has saved before, which is right for 3,500 m.
+    expect(await narrowed('dim.render()')).toEqual([['warning', ['4', '4', '4']]]);
+    expect(await narrowed('pass')).toEqual([['warning', ['4.00', '4,00 m', '4', '4,000']]]);
   });
 
   test('finds what is wrong with a drawing and shows it', async () => {

@@ -6,6 +6,7 @@ from dataclasses import dataclass, field
 
 from ezdxf.entities import DXFGraphic, DXFTagStorage
 
+from .dimensions import draw_missing
 from .entities import layer_of
 from .failure import CadFailure, counted, finding
 
@@ -43,9 +44,11 @@ class Audit:
     lost: list = field(default_factory=list)
     # The messages about faults that were repaired without losing anything.
     mended: list = field(default_factory=list)
+    # The message about dimensions that were drawn, because they had no lines.
+    drawn: list = field(default_factory=list)
 
     def findings(self):
-        found = [*self.faults, *self.loss()]
+        found = [*self.faults, *self.loss(), *self.drawn]
         if self.mended:
             number = counted(len(self.mended), "small fault")
             message = f"{number} that importing or saving the file puts right, such as: {self.mended[0]}"
@@ -77,15 +80,17 @@ def listed(handles):
     return named if len(handles) <= MOST_HANDLES_TOLD else f"{named} and {len(handles) - MOST_HANDLES_TOLD} more"
 
 
-def audit(document, was_damaged=False):
-    """Repairs the document. To keep its earlier state, save it before this call."""
+def audit(document, was_damaged=False, earlier=None):
+    """Repairs the document. To keep its earlier state, save it before this call. `earlier` is the revision that it was
+    made from."""
+    drawn = draw_missing(document, earlier)
     # A deleted entity no longer knows what it was.
     known = [(entity, entity.dxf.handle, layer_of(entity), inserted_block(entity)) for entity in contents(document)]
     try:
         auditor = document.audit()
     except RecursionError:
         raise CadFailure("The drawing's blocks are nested too deeply.", "cad.too_deep") from None
-    result = Audit()
+    result = Audit(drawn=drawn)
     if was_damaged:
         message = "The file's structure is damaged. What could be read was recovered; importing it makes a sound copy."
         result.faults.append(finding("cad.audit", message))

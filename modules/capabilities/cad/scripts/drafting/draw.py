@@ -3,6 +3,7 @@
 import shutil
 
 from .audit import audit, external_references
+from .dimensions import misread, restore_styles
 from .drawing_file import BINARY_HEAD, check_size, declare_units, open_drawing, save_drawing, units_of
 from .failure import MAX_LISTED, CadFailure, finding
 from .inspection import measured_extents
@@ -115,7 +116,7 @@ def commit_candidate(job, request):
 
     base, _ = open_drawing(base_revision(job, request), f"Revision {request['baseRevision']}")
     path = job.workspace_file(request["sourcePath"])
-    document, original, source, findings = take_over(path, request, None, units_of(base))
+    document, original, source, findings = take_over(path, request, None, base)
     before, after = contents(base), contents(document)
     kept = before.keys() & after.keys()
     if request["candidateMode"] == "based-on-current" and before and not kept:
@@ -131,6 +132,7 @@ def commit_candidate(job, request):
         "wouldModify": len(modified),
         "wouldDelete": len(before) - (0 if is_rebuilt else len(kept)),
     }
+    findings += misread(document, [handle for handle in after if is_rebuilt or before.get(handle) != after[handle]])
     if units_of(base) not in (None, units_of(document)):
         findings.append(finding("cad.units", f"The units change from {units_of(base)} to {units_of(document)}."))
     return Revision(document, request["baseRevision"] + 1, findings, plan, source, original)
@@ -151,13 +153,15 @@ def base_revision(job, request):
     return path
 
 
-def take_over(path, request, wanted_units, other_units=None):
-    """Takes somebody else's file. A valid one is copied as it is, and only a faulty one is written again."""
+def take_over(path, request, wanted_units, earlier=None):
+    """Takes somebody else's file. A valid one is copied as it is, and only a faulty one is written again. `earlier` is
+    the revision that it replaces."""
     source = {"kind": "dxf", "path": request["sourcePath"], "sha256": sha256(path)}
     document, was_damaged = open_drawing(path, request["sourcePath"])
     before = units_of(document)
-    findings = declare_units(document, wanted_units or (other_units if before is None else None))
-    state = audit(document)
+    findings = declare_units(document, wanted_units or (units_of(earlier) if earlier and before is None else None))
+    is_restored = earlier is not None and restore_styles(document, earlier)
+    state = audit(document, earlier=earlier)
     if state.faults:
         raise CadFailure(f"{request['sourcePath']} has faults that can't be mended.", "cad.audit", state.faults)
     if not len(document.modelspace()):
@@ -166,7 +170,7 @@ def take_over(path, request, wanted_units, other_units=None):
         findings.append(finding("cad.mended", "The file was damaged. The drawing holds what could be read of it."))
     problems = state.findings()
     findings += [*problems, *external_references(document)]
-    is_sound = not was_damaged and not problems and before == units_of(document) and has_handles(document, path)
+    is_sound = not (was_damaged or problems or is_restored) and before == units_of(document) and has_handles(document, path)
     return document, path if is_sound else None, source, findings
 
 

@@ -10,6 +10,7 @@ from ezdxf.filemanagement import dxf_file_info
 from ezdxf.lldxf.encoding import decode_mif_to_unicode
 from ezdxf.recover import Recover
 
+from .dimensions import complete_styles
 from .failure import CadFailure, finding
 from .job import MAX_FILE_BYTES
 
@@ -45,6 +46,7 @@ def open_drawing(path, name):
         document, was_damaged = recover_drawing(path, name), True
     if b"$INSUNITS" not in head:
         document.header["$INSUNITS"] = 0  # The library would otherwise assume metres.
+    complete_styles(document)
     return document, was_damaged
 
 
