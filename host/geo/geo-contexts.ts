@@ -129,15 +129,18 @@ function verifiedSummary(context: GeoClientContext): string {
   return `WGS84 viewport ${context.view.bounds.join(', ')}`;
 }
 
-/** Returns the selected features with the properties that the map shows. */
+/**
+ * Returns the selected features with the properties that the map showed. A later map may give the same ids to others.
+ */
 async function chosenFeatures(
   session: GeoSession,
   context: Extract<GeoClientContext, { mode: 'feature' }>,
   idStrategy: GeoContextProvenance['idStrategy'],
   maxFeatures: number,
 ) {
-  const { layerId, featureIds } = context.selection;
-  const found = layerAndSource(latestVisualization(session, context.visualizationId)?.scene ?? null, layerId);
+  const { visualizationId, sceneRevision, selection } = context;
+  const { layerId, featureIds } = selection;
+  const found = layerAndSource(latestVisualization(session, visualizationId, sceneRevision)?.scene ?? null, layerId);
   const features: { id: unknown; properties: JsonRecord }[] = [];
   let total = 0;
   if (found?.source?.type === 'geojson-resource') {

@@ -11,13 +11,18 @@ import { type GeoResourceManifest, readVerifiedGeoResource } from './geo-resourc
 
 export type GeoResourceSource = Extract<GeoSource, { type: 'geojson-resource' }>;
 
-/** Returns the newest revision of a visualization in the conversation's results. */
-export function latestVisualization(session: GeoSession, visualizationId: string): VisualizationEnvelope | undefined {
+/** Returns the newest revision of a visualization in the conversation's results, or the newest up to the given one. */
+export function latestVisualization(
+  session: GeoSession,
+  visualizationId: string,
+  lastRevision = Number.POSITIVE_INFINITY,
+): VisualizationEnvelope | undefined {
   let latest: VisualizationEnvelope | undefined;
   for (const { message } of session.entries) {
     const { role, details } = asRecord(message) ?? {};
     // Parsing a whole map is expensive, and most of those in a long history are different ones.
-    if (asRecord(asRecord(details)?.visualization)?.visualizationId !== visualizationId) continue;
+    const shown = asRecord(asRecord(details)?.visualization);
+    if (shown?.visualizationId !== visualizationId || Number(shown.revision) > lastRevision) continue;
     const envelope = role === 'toolResult' ? getVisualizationFromToolResult(message) : undefined;
     if (envelope && envelope.revision > (latest?.revision ?? 0)) latest = envelope;
   }

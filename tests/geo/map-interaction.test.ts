@@ -27,7 +27,11 @@ const stops = [1, '1', 2].map((id, index) => ({
 /** Opens a conversation whose agent has published the stops and shows them. */
 async function openMap() {
   const talk = await openConversation(host);
-  const resourceId = await publishFeatures(server, talk, stops);
+  return { ...talk, ...(await show(talk, stops)) };
+}
+
+async function show(talk: Talk, features: object[]) {
+  const resourceId = await publishFeatures(server, talk, features);
   const scene = {
     view: { mode: 'camera', center: [121, 31], zoom: 10 },
     basemap: { id: 'light' },
@@ -45,7 +49,7 @@ async function openMap() {
   };
   const present: ToolUse = ['present_visualization', { visualizationId: 'v', operation: 'replace', scene }];
   await useTools(server, talk, [present]);
-  return { ...talk, resourceId, present };
+  return { resourceId, present };
 }
 
 const told = <T>(talk: Talk, type: string, member: string) =>
@@ -86,9 +90,14 @@ test('the agent asks for features, the user picks them, and the agent examines e
     { result: { status: 'no_geo_context' } },
   ]);
 
+  // Meanwhile the map shows others with the same ids.
+  await show(
+    talk,
+    stops.map((stop) => ({ ...stop, properties: { name: 'Another one' } })),
+  );
   server.play([using(['inspect_map_context', {}]), { text: 'Seen.' }]);
   await talk.say('Look at it', { geoContextIds: [outcome.context.contextId] });
-  await talk.settled(4);
+  await talk.settled(6);
   expect(toolDetails(talk).at(-1)?.result).toMatchObject({
     source: 'active_prompt',
     contexts: [
