@@ -126,7 +126,8 @@ async function build(options: StartOptions, output: JsonOutput) {
     history,
     models,
     toolbox,
-    systemPrompt: () => buildSystemPrompt(options.systemPrompt, options.appendedPrompt, toolbox.list(), skills),
+    systemPrompt: () =>
+      buildSystemPrompt(options.systemPrompt, options.appendedPrompt, toolbox.list(), skills, extensions.failures),
     announce,
     closeDialogs: () => dialogs.closeAll(),
   });

@@ -1,7 +1,10 @@
+import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { JsonRecord } from '../contracts/common.ts';
 import type { ActivateExtension, CommandDefinition, ExtensionHost } from '../contracts/extension.ts';
 import { messageOf } from '../node/failure.ts';
+import { readJsonObject } from '../node/json-storage.ts';
 import type { Dialogs } from './dialogs.ts';
 import type { History } from './history.ts';
 import type { ModelSelection } from './model-selection.ts';
@@ -22,9 +25,14 @@ export interface ExtensionParts {
 
 type Change = 'tools' | 'model' | 'thinking';
 
+/** The host gives up the whole start after ten seconds. */
+const LOAD_LIMIT_MS = 5_000;
+
 export class Extensions {
   /** The commands by name, each with the file that registered it. */
   readonly commands = new Map<string, CommandDefinition & { path: string }>();
+  /** The modules whose tools are missing, each with the reason. */
+  readonly failures: string[] = [];
   private readonly parts: ExtensionParts;
   private readonly startListeners: (() => void | Promise<void>)[] = [];
   private readonly changeListeners: ((what: Change) => void | Promise<void>)[] = [];
@@ -38,15 +46,22 @@ export class Extensions {
   async load(paths: readonly string[]): Promise<void> {
     for (const path of paths) {
       try {
-        const { default: activate } = (await import(pathToFileURL(path).href)) as { default?: ActivateExtension };
-        if (typeof activate !== 'function') throw new Error('it has no default export to call');
-        await activate(this.hostFor(path));
+        await withinLimit(this.activate(path));
       } catch (error) {
         console.error(`Extension not loaded: ${path}: ${describe(error)}`);
+        const failure = `${moduleOf(path)}: ${messageOf(error)}`;
+        this.failures.push(failure);
+        this.parts.announce({ type: 'extension_error', error: `Extension not loaded: ${failure}` });
       }
     }
     this.hasStarted = true;
     for (const listener of this.startListeners) await this.guard(listener);
+  }
+
+  private async activate(path: string): Promise<void> {
+    const { default: activate } = (await import(pathToFileURL(path).href)) as { default?: ActivateExtension };
+    if (typeof activate !== 'function') throw new Error('it has no default export to call');
+    await activate(this.hostFor(path));
   }
 
   /**
@@ -103,4 +118,22 @@ export class Extensions {
 
 function describe(error: unknown): string {
   return error instanceof Error ? (error.stack ?? error.message) : String(error);
+}
+
+async function withinLimit(loading: Promise<void>): Promise<void> {
+  let timer: NodeJS.Timeout | undefined;
+  const limit = new Promise<never>((_, reject) => {
+    const fail = () => reject(new Error(`it didn't finish loading within ${LOAD_LIMIT_MS / 1_000} seconds`));
+    timer = setTimeout(fail, LOAD_LIMIT_MS);
+  });
+  await Promise.race([loading, limit]).finally(() => clearTimeout(timer));
+}
+
+/** Returns the id of the module to which the file belongs, or else its path. */
+function moduleOf(path: string): string {
+  for (let folder = dirname(path); folder !== dirname(folder); folder = dirname(folder)) {
+    const manifest = join(folder, 'manifest.json');
+    if (existsSync(manifest)) return String(readJsonObject(manifest).id);
+  }
+  return path;
 }

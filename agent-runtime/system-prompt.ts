@@ -12,6 +12,7 @@ export function buildSystemPrompt(
   appendedPrompt: string,
   tools: readonly ToolState[],
   skills: readonly Skill[],
+  failures: readonly string[],
 ): string {
   const guidelines = new Set(tools.filter((tool) => tool.active).flatMap((tool) => tool.promptGuidelines ?? []));
   return [
@@ -22,6 +23,7 @@ export function buildSystemPrompt(
       'Skills. Before a task that one of them covers, read its file with the tool "read" and follow it:',
       skills.map(({ name, description, path }) => `${name}: ${description} (${path})`),
     ),
+    section('These modules did not load, and their tools are missing. Say so if a request needs them:', [...failures]),
   ]
     .filter((part) => part !== '')
     .join('\n\n');

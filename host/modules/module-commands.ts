@@ -76,11 +76,12 @@ export function createModuleRpcHandlers(services: ModuleCommandServices): RpcHan
       const results = await archives.installArchive(importId, selectedModules(selections));
       try {
         await trust.ensure(results.map(({ path }) => path));
+        platform.reloadModules();
+        for (const { id } of results) assertOnOffer(registry, id);
       } catch (error) {
         await removeNew(results);
         throw error;
       }
-      platform.reloadModules();
       for (const { id } of results) platform.setModuleEnabled(id, true);
       return { installed: results.map(asInstalled), overview: await overview() };
     }),
@@ -109,6 +110,9 @@ export function createModuleRpcHandlers(services: ModuleCommandServices): RpcHan
         await trust.ensure([module.packageRoot]);
       }
       platform.setModuleEnabled(moduleId, enabled === true);
+      // It stays selected, and works as soon as what it needs is there.
+      const problem = registry.errors.find((error) => error.moduleId === moduleId);
+      if (enabled === true && problem && !registry.get(moduleId)?.enabled) throw new Failure(problem.message);
       return { overview: await overview() };
     }),
     migrate_legacy_modules: desktopCommand(async () => {

@@ -51,7 +51,8 @@ it('lets extensions add tools, commands, rows and dialogs, and keeps a broken on
 
   // The first report comes before the first answer, although the file is only created with the first message.
   await agent.request({ type: 'get_state' });
-  const [first] = agent.lines;
+  const [failure, first] = agent.lines;
+  expect(failure).toMatchObject({ type: 'extension_error', error: expect.stringContaining('broken on purpose') });
   expect(first).toMatchObject({ type: 'entry_appended', entry: { type: 'custom', customType: 'report' } });
   expect(JSON.stringify(first)).toContain(`"sourcePath":"${extension}"`);
   expect(agent.errors()).toContain('broken on purpose');
@@ -86,7 +87,7 @@ it('lets extensions add tools, commands, rows and dialogs, and keeps a broken on
     { content: [{ text: '42 yes' }], details: { kind: 'count', id: results[0]?.toolCallId }, isError: false },
     { content: [{ text: expect.stringContaining('must be integer') }], isError: true },
   ]);
-  expect(server.requests[0]?.messages[0]?.content).toMatch(/^--Be brief\..*Count twice\..*counting: How to count/s);
+  expect(server.requests[0]?.messages[0]?.content).toMatch(/^--Be brief\..*Count twice\..*counting: How to count.*broken on purpose/s);
 
   // The status arrives before the command is answered, and the new model can be chosen at once.
   const models = join(folder, 'agent', 'models.json');

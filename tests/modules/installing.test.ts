@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { strToU8, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { defaultSessionProfile } from '../../contracts/session-profile.ts';
@@ -11,15 +12,17 @@ import { enable, type ToolUse, toolResults, using } from '../support/tool-use.ts
 
 const profileWith = (id: string) => defaultSessionProfile([{ id, version: '1.0.0' }]);
 
-function writeModule(directory: string, version = '1.0.0'): void {
-  const manifest = { manifestVersion: 2, id: 'audit', name: 'Audit', version, type: 'module' };
-  const entrypoints = { skills: ['SKILL.md'] };
+const SKILL = '---\nname: audit\ndescription: Audits\n---\n# Audit\n';
+
+function manifestOf(members: JsonRecord): string {
+  const manifest = { manifestVersion: 2, id: 'audit', name: 'Audit', type: 'module', platformVersion: '>=3 <4' };
+  return JSON.stringify({ ...manifest, dependencies: [], entrypoints: { skills: ['SKILL.md'] }, ...members });
+}
+
+function writeModule(directory: string, version = '1.0.0', members: JsonRecord = {}): void {
   mkdirSync(directory);
-  writeFileSync(join(directory, 'SKILL.md'), '---\nname: audit\ndescription: Audits\n---\n# Audit\n');
-  writeFileSync(
-    join(directory, 'manifest.json'),
-    JSON.stringify({ ...manifest, platformVersion: '>=3 <4', dependencies: [], entrypoints }),
-  );
+  writeFileSync(join(directory, 'SKILL.md'), SKILL);
+  writeFileSync(join(directory, 'manifest.json'), manifestOf({ version, ...members }));
 }
 
 function command(host: TestHost, type: string, members: JsonRecord = {}) {
@@ -95,6 +98,27 @@ test('a module made in a conversation is installed if the user agrees, and works
   writeModule(join(host.home, 'audit'), '1.2.0');
   await command(host, 'install_module', { sourcePath: join(host.home, 'audit') });
   expect(await ask()).toEqual({ missing: undefined, prompt: expect.stringContaining('audit: Audits') });
+
+  // An update that this version can't run leaves the working one as it is.
+  const archive = join(host.home, 'update.zip');
+  const update = { 'manifest.json': manifestOf({ version: '2.0.0', platformVersion: '>=4' }), 'SKILL.md': SKILL };
+  const entries = Object.entries(update).map(([name, text]) => [`audit/2.0.0/${name}`, strToU8(text)]);
+  writeFileSync(archive, zipSync(Object.fromEntries(entries)));
+  const { inspection } = (await command(host, 'inspect_module_archive', { sourcePath: archive })).data;
+  const selections = [{ id: 'audit', version: '2.0.0' }];
+  expect(await command(host, 'install_module_archive', { importId: inspection.importId, selections })).toMatchObject({
+    success: false,
+    error: expect.stringContaining('audit 2.0.0 is incompatible'),
+  });
+
+  // Whoever enables a module is told why it stays disabled.
+  writeModule(join(host.home, 'surveys'), '1.0.0', { id: 'surveys', dependencies: ['counters'] });
+  const { overview } = (await command(host, 'install_module', { sourcePath: join(host.home, 'surveys') })).data;
+  expect(overview.modules).toContainEqual(expect.objectContaining({ id: 'audit', version: '1.2.0', enabled: true }));
+  expect(await command(host, 'set_module_enabled', { moduleId: 'surveys', enabled: true })).toMatchObject({
+    success: false,
+    error: 'Missing or disabled dependency: counters',
+  });
   await server.close();
 });
 
