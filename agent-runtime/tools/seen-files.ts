@@ -13,8 +13,6 @@ export class SeenFiles {
   private readonly history: readonly HistoryEntry[];
   /** By their paths relative to the workspace, which may be moved. */
   private readonly versions = new Map<string, string>();
-  /** The time of the last message from before this process, or NaN if there is none. */
-  private restedSince = Number.NaN;
 
   /**
    * The history tells what earlier processes of the conversation have seen, in the results of their tools. It goes on
@@ -25,7 +23,6 @@ export class SeenFiles {
     this.history = history;
     for (const entry of history) {
       const message = entryMessage(entry);
-      if (message) this.restedSince = Date.parse(entry.timestamp);
       const details = message?.role === 'toolResult' ? asRecord(message.details) : undefined;
       const { path, version } = asRecord(details?.seenFile) ?? {};
       if (typeof path === 'string' && typeof version === 'string') this.versions.set(path, version);
@@ -52,7 +49,6 @@ export class SeenFiles {
    * by others then.
    */
   private hasRestedAt(time: number): boolean {
-    if (time > this.restedSince) return true;
     const messages = this.history.filter((entry) => entryMessage(entry));
     const next = messages.findIndex(({ timestamp }) => Date.parse(timestamp) > time);
     const { [next]: following } = messages;

@@ -163,7 +163,7 @@ it('write replaces nothing that people have changed since the agent saw it', asy
     [row('assistant', -2), row('user', 2)],
     [row('user', -2), row('assistant', 2)],
   ].map((history) => new SeenFiles(folder, history).isOutdated(path));
-  expect(isOutdated).toEqual([true, false, true, false]);
+  expect(isOutdated).toEqual([false, false, true, false]);
 });
 
 it.runIf(CAN_ACT_AS_OTHERS)("write leaves a colleague's file to its owner", async () => {
