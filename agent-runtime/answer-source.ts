@@ -68,6 +68,7 @@ export class AnswerSource {
         return this.storeAnswer(builder, 'aborted');
       }
       if (await this.canGoOn(model, builder, outcome, attempts, signal)) continue;
+      this.requests.begin();
       const errorMessage = attempts.reason(outcome);
       attempts.end({ success: false, finalError: errorMessage });
       // After a silent end, what the user has written meanwhile can still be answered.
@@ -199,6 +200,11 @@ export class AnswerSource {
   /** The size of the next request in tokens. */
   contextTokens(): number {
     return this.requests.tokens(this.parts.models.model ?? this.model);
+  }
+
+  /** How many tokens of context the model has room for, as far as is known. */
+  contextWindow(model: UsableModel): number {
+    return this.requests.window(model);
   }
 
   private async compactWhenFull(signal: AbortSignal): Promise<void> {

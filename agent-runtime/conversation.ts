@@ -69,10 +69,11 @@ export class Conversation {
   }
 
   get contextUsage(): JsonRecord | undefined {
-    const window = this.parts.models.record?.contextWindow;
-    if (window === undefined) return undefined;
+    const { model } = this.parts.models;
+    if (!model) return undefined;
     const tokens = this.answers.contextTokens();
-    return { tokens, contextWindow: window, percent: (tokens / window) * 100 };
+    const contextWindow = this.answers.contextWindow(model);
+    return { tokens, contextWindow, percent: (tokens / contextWindow) * 100 };
   }
 
   /** The tokens used by all answers of the conversation. */
