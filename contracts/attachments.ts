@@ -35,8 +35,9 @@ interface PromptAttachment {
  * Returns an empty text if there are no attachments. The lines with the paths are also read back to match a message
  * with its files.
  */
-export function buildAttachmentContext(attachments: readonly PromptAttachment[]): string {
+export function buildAttachmentContext(attachments: readonly PromptAttachment[], seesPictures = true): string {
   if (attachments.length === 0) return '';
+  const hasUnseen = !seesPictures && attachments.some(({ mimeType }) => mimeType.startsWith('image/'));
   const lines = [
     '本轮用户消息包含以下会话附件。文件均位于当前任务工作目录内：',
     ...attachments.flatMap(({ name, relativePath, mimeType, size }, index) => [
@@ -46,6 +47,7 @@ export function buildAttachmentContext(attachments: readonly PromptAttachment[])
       `   大小：${readableSize(size)}`,
     ]),
     '请根据用户请求读取所需附件。不要假定尚未读取的文件内容。',
+    ...(hasUnseen ? ['当前模型看不到图片：不要用 read 读取图片附件，也不要假定图片内容。'] : []),
   ];
   return `\n\n${ATTACHMENT_CONTEXT_BEGIN}\n${lines.join('\n')}\n${ATTACHMENT_CONTEXT_END}`;
 }

@@ -16,8 +16,11 @@ const GUESS =
 export function readTool(cwd: string, seen: SeenFiles, seesPictures: () => boolean): ToolDefinition {
   return {
     name: 'read',
-    description:
-      'Reads a text file or a picture (PNG, JPEG, GIF, WebP). A text comes as it stands, up to 50,000 characters at once; go on with "offset". Read other binary formats with a script.',
+    // The model may change between two requests.
+    get description() {
+      const what = seesPictures() ? 'a text file or a picture (PNG, JPEG, GIF, WebP)' : 'a text file';
+      return `Reads ${what}. A text comes as it stands, up to 50,000 characters at once; go on with "offset". Read other binary formats with a script.`;
+    },
     parameters: {
       type: 'object',
       properties: {

@@ -139,10 +139,11 @@ async function buildTurn(
   const { message = '' } = command;
   if (message.trim() === '') throw new Refusal('message must be a non-empty string');
 
-  const images = acceptsImages(session.model) ? await inlineImages(session.cwd, attachments, services) : [];
+  const seesPictures = acceptsImages(session.model);
+  const images = seesPictures ? await inlineImages(session.cwd, attachments, services) : [];
   const text = [
     message,
-    buildAttachmentContext(attachments),
+    buildAttachmentContext(attachments, seesPictures),
     buildGeoContextPrompt(geoIds),
     buildCanvasContextPrompt(canvasIds),
   ].join('');
