@@ -52,6 +52,8 @@ const CURABLE: (RefusalCause | undefined)[] = ['content', 'pictures'];
 export const TOO_LARGE = 413;
 /** These words tell that the service objects to what is tried first anyway. */
 const NAMED = /image|picture|vision|thinking|reasoning|图/i;
+/** How often a request that was refused without a reason is sent again before anything is changed. */
+const REPETITIONS = 4;
 /** A service may object to several things, one after the other. */
 const MOST_SEARCHES = 4;
 
@@ -170,10 +172,9 @@ export class Concessions {
   ): Generator<Trial, void, boolean> {
     const isLarge = status === TOO_LARGE;
     // A gateway may have stumbled, or something is missing. Then nothing should be lost. If only one of the servers
-    // behind a gateway refuses what it gets, it may come twice in a row.
+    // behind a gateway refuses what it gets, it may come several times in a row.
     if (!isLarge && !NAMED.test(reason)) {
-      yield {};
-      yield {};
+      for (let repetition = 0; repetition < REPETITIONS; repetition += 1) yield {};
       const isResult = (row: ContextRow | undefined) => row?.message.role === 'toolResult';
       if (rows.some((row, index) => row.message.role === 'user' && isResult(rows[index - 1]))) {
         yield { hasAnswersBetween: true };

@@ -15,6 +15,9 @@ it.each([
   ['length', 400, 'prompt is too long: 210000 tokens > 200000 maximum'],
   ['length', 400, '`inputs` must have less than 4096 tokens. Given: 9000'],
   ['length', 400, '输入的文本长度超过模型上限'],
+  ['length', 400, 'max_tokens must be at least 1, got -4463.'],
+  ['length', 400, "Invalid 'messages': array too long. Expected an array with maximum length 2048"],
+  [undefined, 400, "Invalid 'tools': array too long. Expected an array with maximum length 128"],
   ['length', 429, 'Request too large for gpt-4o on tokens per min (TPM): Limit 30000, Requested 40000'],
   [undefined, 429, 'Rate limit reached for gpt-4o on tokens per min (TPM): Limit 30000, Used 29000, Requested 4000'],
   [

@@ -122,6 +122,8 @@ const SIGNS: readonly Signs[] = [
       /context.{0,40}(length|limit|window|size|exceed|overflow)/i,
       /exceed.{0,40}context/i,
       /reduce the length|maximum prompt length|range of input length|max_seq_len|maximum model length/i,
+      /max\w*_tokens must be at least 1, got -|maximum supported sequence length|input length \d+ exceeds/i,
+      /\b(messages|input)\b.{1,5}array too long/i,
     ],
   },
   {

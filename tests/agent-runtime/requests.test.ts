@@ -191,6 +191,21 @@ it('leaves out only the text that a filter refuses, for this model alone, and sa
   expect(JSON.stringify(server.requests.at(-1)).split(secret)).toHaveLength(3);
 });
 
+it('finds a text that a filter refuses without a reason, and blames none while a gateway stumbles', async () => {
+  const agent = startAgent({ baseUrl: server.baseUrl });
+  const refusal = { status: 400, error: 'Bad request' };
+  server.play([{ toolCalls: [bash("printf 'Blue%s' print.")] }, ...Array(4).fill(refusal), { text: 'Done.' }]);
+  await agent.run('Look.');
+  server.play(({ messages }) => (JSON.stringify(messages).includes('Blueprint.') ? refusal : { text: 'Gladly.' }));
+  await agent.run('Go on.');
+  const answers = messagesOf(agent.history()).filter(({ stopReason }) => stopReason === 'stop');
+  expect(answers).toMatchObject([
+    { content: [{ text: 'Done.' }] },
+    { content: [{ text: 'Gladly.' }], leftOut: [{ source: 'result', text: 'Blueprint.' }] },
+  ]);
+  expect(answers[0]).not.toHaveProperty('leftOut');
+});
+
 it('shows the beginning of an answer that a filter breaks off only once, however many attempts follow', async () => {
   const agent = startAgent({ baseUrl: server.baseUrl });
   server.play(({ messages }) => {
