@@ -66,14 +66,21 @@ export function interruptedText({ id }: ToolCallPart): string {
   return `Interrupted, the result is unknown\ntoolCallId: ${id}`;
 }
 
+/** Some gateways only count what wasn't cached. No text has so few tokens compared with their estimate. */
+const SMALLEST_COUNT_SHARE = 0.3;
+
 /**
  * Returns the server's count for the last answer plus an estimate for what came after it. `overhead` is the estimate
- * for the prompt and the tools, which is needed only until a server has counted.
+ * for the prompt and the tools, which is needed only if no server has counted.
  */
 export function contextTokens(rows: readonly ContextRow[], overhead: number): number {
   const counted = rows.findLastIndex(({ tokens }) => tokens !== undefined);
-  const later = rows.slice(counted + 1);
-  return later.reduce((sum, { message }) => sum + messageTokens(message), rows[counted]?.tokens ?? overhead);
+  const sum = (some: readonly ContextRow[], tokensOf: (message: Message) => number) =>
+    some.reduce((total, { message }) => total + tokensOf(message), 0);
+  const estimate = sum(rows.slice(0, counted + 1), wordTokens);
+  const count = rows[counted]?.tokens ?? 0;
+  const isCredible = count > 0 && count >= estimate * SMALLEST_COUNT_SHARE;
+  return (isCredible ? count : overhead + estimate) + sum(rows.slice(counted + 1), messageTokens);
 }
 
 /** Four Latin letters make about one token; most other letters are one token each. */
@@ -98,6 +105,14 @@ export function messageTokens(message: Message): number {
       (message.role === 'toolResult' ? Math.max(tokens, Math.ceil(part.text.length / CHARACTERS_A_TOKEN)) : tokens)
     );
   }, 4);
+}
+
+/** Leaves out pictures, which services count differently, and thinking, which few want back. */
+function wordTokens(message: Message): number {
+  const words = partsOf<{ type: string }>(message).map((part) =>
+    'text' in part ? part.text : part.type === 'toolCall' ? JSON.stringify(part) : '',
+  );
+  return estimateTokens(words.join(''));
 }
 
 export function sinceCompaction(entries: readonly HistoryEntry[]): {

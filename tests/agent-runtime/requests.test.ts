@@ -111,6 +111,21 @@ it('asks for a shorter answer if the window has no room for the longest one', as
   expect(lastText(agent)).toMatchObject([{ text: 'Here.' }]);
 });
 
+it('remembers what was said first, though the service only counts what it had not cached', async () => {
+  const agent = startAgent({ baseUrl: server.baseUrl });
+  server.play(({ messages }) =>
+    JSON.stringify(messages).length > 20_000
+      ? { status: 400, error: 'prompt is too long' }
+      : { text: /Rule \d/.exec(JSON.stringify(messages))?.[0] ?? 'None.', usage: [40, 5] },
+  );
+  await agent.run('Rule 1 holds.');
+  for (let count = 0; count < 8; count += 1) await agent.run('Is that so? '.repeat(300));
+  expect(lastText(agent)).toMatchObject([{ text: 'Rule 1' }]);
+  const { data } = await agent.request({ type: 'get_session_stats' });
+  expect((data as { contextUsage: object }).contextUsage).toMatchObject({ contextWindow: expect.toSatisfy(isSmall) });
+});
+const isSmall = (tokens: number) => tokens > 2_000 && tokens < 8_000;
+
 it.each([
   { status: 400, error: 'Bad image' },
   { status: 500, error: 'image input is not supported' },
