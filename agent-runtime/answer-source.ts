@@ -245,7 +245,7 @@ export class AnswerSource {
   async compact(signal: AbortSignal): Promise<void> {
     const { history, announce } = this.parts;
     const model = this.nextModel();
-    if (!planCompaction(this.requests.entries(model), this.requests.window(model))) throw new Error(NOTHING_TO_COMPACT);
+    if (!planCompaction(this.requests.entries(model), this.requests.sizes(model))) throw new Error(NOTHING_TO_COMPACT);
     const tokensBefore = this.contextTokens();
     let result: { estimatedTokensAfter: number } | undefined;
     this.isCompacting = true;
@@ -268,7 +268,7 @@ export class AnswerSource {
       const model = this.nextModel();
       const { texts, hasInstructionsInside = false } = concessions.of(model.record);
       const entries = withoutTexts(history.entries, texts);
-      const plan = planCompaction(entries, this.requests.window(model));
+      const plan = planCompaction(entries, this.requests.sizes(model));
       if (!plan) throw new Error(NOTHING_TO_COMPACT);
       try {
         const summary = await summarise(plan, model, hasInstructionsInside, signal);

@@ -1,6 +1,7 @@
 import type { HistoryEntry } from '../contracts/extension.ts';
 import type { ModelRecord } from '../contracts/model-library.ts';
 import type { LeftOutText } from '../contracts/run-feedback.ts';
+import type { RequestSizes } from './compaction.ts';
 import { Concessions } from './concessions.ts';
 import type { History } from './history.ts';
 import type { MessageLog } from './message-log.ts';
@@ -110,9 +111,15 @@ export class RequestWriter {
   }
 
   /** How many tokens a request and its answer may have together, as far as is known. */
-  window({ record }: UsableModel): number {
-    const known = this.triedWindow ?? this.knownWindows.get(keyOf(record));
-    return Math.min(record.contextWindow, known ?? Number.POSITIVE_INFINITY);
+  window(model: UsableModel): number {
+    return Math.min(this.acceptedWindow(model), this.triedWindow ?? Number.POSITIVE_INFINITY);
+  }
+
+  /** What a summary of the conversation has to fit. */
+  sizes(model: UsableModel): RequestSizes {
+    // The agent was sent its results before the last request was refused.
+    const resultRoom = this.resultRoom(model, this.acceptedWindow(model));
+    return { contextWindow: this.window(model), overhead: this.overhead(), resultRoom };
   }
 
   /** Called after a request with this many tokens was too long. */
@@ -147,16 +154,19 @@ export class RequestWriter {
     return model ? withoutTexts(entries, this.concessions.of(model.record).texts) : entries;
   }
 
-  private rows(model: UsableModel | undefined): ContextRow[] {
-    return contextRows(this.entries(model), model ? this.resultRoom(model) : Number.POSITIVE_INFINITY);
+  private acceptedWindow({ record }: UsableModel): number {
+    return Math.min(record.contextWindow, this.knownWindows.get(keyOf(record)) ?? Number.POSITIVE_INFINITY);
   }
 
   /** The room for the results of one answer, in characters. */
-  private resultRoom(model: UsableModel): number {
-    const window = this.window(model);
+  private resultRoom(model: UsableModel, window = this.window(model)): number {
     const answer = Math.min(model.record.maxTokens ?? Number.POSITIVE_INFINITY, window * ANSWER_SHARE);
     const room = (window - this.overhead() - answer) * RESULTS_SHARE;
     return Math.max(room, window * SMALLEST_RESULTS_SHARE) * CHARACTERS_A_TOKEN;
+  }
+
+  private rows(model: UsableModel | undefined): ContextRow[] {
+    return contextRows(this.entries(model), model ? this.resultRoom(model) : Number.POSITIVE_INFINITY);
   }
 
   private overhead(): number {

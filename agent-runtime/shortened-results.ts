@@ -17,9 +17,12 @@ export function shortenResults<Row extends { message: ToolResultMessage }>(
   room: number,
 ): Row[] {
   const texts = rows.map(({ message }) => textOf(message));
-  const longest = longestFor(
-    texts.map(({ length }) => length),
-    room,
+  const longest = Math.max(
+    SHORTEST,
+    longestFor(
+      texts.map(({ length }) => length),
+      room,
+    ),
   );
   return rows.map((row, index) => {
     const { [index]: text = '' } = texts;
@@ -30,11 +33,12 @@ export function shortenResults<Row extends { message: ToolResultMessage }>(
   });
 }
 
-function longestFor(lengths: readonly number[], room: number): number {
+/** Returns how long each of several texts may be: all that are shorter stay whole, and the others share the rest. */
+export function longestFor(lengths: readonly number[], room: number): number {
   let left = room;
   for (const [index, length] of [...lengths].sort((first, second) => first - second).entries()) {
     const share = left / (lengths.length - index);
-    if (length > share) return Math.max(SHORTEST, Math.floor(share));
+    if (length > share) return Math.floor(share);
     left -= length;
   }
   return Number.POSITIVE_INFINITY;
