@@ -4,6 +4,7 @@ import { AnswerBuilder } from './answer-builder.ts';
 import { Attempts, NoAnswer } from './attempts.ts';
 import { planCompaction, summarise } from './compaction.ts';
 import { Concessions, TOO_LARGE } from './concessions.ts';
+import { askModel, FullWindow } from './full-window.ts';
 import { type AssistantMessage, entryMessage, type StopReason, type Usage } from './messages.ts';
 import type { UsableModel } from './model-catalogue.ts';
 import type { Compaction } from './model-context.ts';
@@ -94,8 +95,12 @@ export class AnswerSource {
       await storeBroken();
       return true;
     }
-    const canBeShorter = failure.refused === 'length' || failure.status === TOO_LARGE;
-    if (canBeShorter && !isBegun && attempts.canShorten() && (await this.shorten(model, failure, signal))) return true;
+    const isTooLong = failure.refused === 'length' || failure.status === TOO_LARGE;
+    const canBeShorter = isTooLong && (!isBegun || failure instanceof FullWindow);
+    if (canBeShorter && attempts.canShorten() && (await this.shorten(model, failure, signal))) {
+      await storeBroken();
+      return true;
+    }
     if (!attempts.canRetry(failure)) return false;
     await storeBroken();
     await attempts.wait(failure, signal);
@@ -108,7 +113,7 @@ export class AnswerSource {
     try {
       const { request, askedWith } = this.requests.write(model, signal);
       if (askedWith !== undefined) builder.message.askedWith = askedWith;
-      const { stopReason, usage } = await model.protocol.ask(request, builder);
+      const { stopReason, usage } = await askModel(model, request, builder);
       if (stopReason === 'stop' && builder.isEmpty) return new NoAnswer();
       // This must happen before the answer is stored: after it, the parts left out would no longer count as refused.
       const leftOut = this.requests.accept(model);
@@ -219,12 +224,15 @@ export class AnswerSource {
    * Makes the context fit after a refusal. The window may be smaller than anybody has stated, or the text may have more
    * tokens than estimated.
    */
-  private async shorten(model: UsableModel, { refused }: ModelFailure, signal: AbortSignal): Promise<boolean> {
+  private async shorten(model: UsableModel, failure: ModelFailure, signal: AbortSignal): Promise<boolean> {
     const tokensBefore = this.contextTokens();
-    const answerTokens = (refused === 'length' && this.requests.outputLimit(model)) || 0;
-    this.requests.shrinkWindow(model, tokensBefore + answerTokens);
+    const answerTokens = (failure.refused === 'length' && this.requests.outputLimit(model)) || 0;
+    const isKnown = failure instanceof FullWindow;
+    this.requests.shrinkWindow(model, isKnown ? failure.size : tokensBefore + answerTokens);
     // The request may only have been too long together with the answer it asked for, and that limit is lower now.
     if (!this.isFull()) return true;
+    // A summary would only lose what was said.
+    if (isKnown && !this.requests.hasRoom(model)) return false;
     return (await this.tryToCompact(signal)) || this.contextTokens() < tokensBefore || signal.aborted;
   }
 

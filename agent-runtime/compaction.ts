@@ -1,5 +1,6 @@
 import type { HistoryEntry } from '../contracts/extension.ts';
 import { AnswerBuilder } from './answer-builder.ts';
+import { askModel } from './full-window.ts';
 import { type AssistantMessage, type Message, partsOf, toolCallsOf } from './messages.ts';
 import { outputLimitOf, type UsableModel } from './model-catalogue.ts';
 import { type ContextRow, contextRows, contextTokens, messageTokens, sinceCompaction } from './model-context.ts';
@@ -155,7 +156,7 @@ async function askForSummary(
   };
   // This tells the summary from thoughts, however they are sent.
   const builder = new AnswerBuilder(answer, () => {});
-  await model.protocol.ask(hasInstructionsInside ? withInstructionsInside(request) : request, builder);
+  await askModel(model, hasInstructionsInside ? withInstructionsInside(request) : request, builder);
   builder.finish();
   return textOf(answer);
 }

@@ -122,6 +122,11 @@ export class RequestWriter {
     return { contextWindow: this.window(model), overhead: this.overhead(), resultRoom };
   }
 
+  /** Whether the instructions and the tools leave room for anything else. */
+  hasRoom(model: UsableModel): boolean {
+    return this.overhead() < this.window(model);
+  }
+
   /** Called after a request with this many tokens was too long. */
   shrinkWindow(model: UsableModel, tokens: number): void {
     this.triedWindow = Math.floor(Math.min(this.window(model), tokens) * SHRINKAGE);

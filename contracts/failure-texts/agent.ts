@@ -11,7 +11,6 @@ export const AGENT_FAILURES = [
   ['无需压缩上下文。', 'Nothing to compact'],
   ['已取消压缩上下文。', 'Compaction cancelled'],
   ['Agent 正在执行，请在结束后压缩上下文。', 'The agent is working. Compact when it has finished.'],
-  ['模型没有给出摘要。', 'The model gave no summary'],
   ['模型生成摘要超时。', 'The model took too long for a summary (timeout)'],
   [
     '模型没有给出回答，请再试一次或换一个模型。',
@@ -25,6 +24,10 @@ export const AGENT_FAILURES = [
   ],
   ['内容未通过审核：{{reason}}', 'Refused for its content: {{reason}}'],
   ['超出模型的上下文：{{reason}}', 'Too long for the model: {{reason}}'],
+  [
+    '模型服务只能容纳 {{count}} 个 token。请用更大的上下文长度加载模型。',
+    'The server has room for {{count}} tokens only. Load its model with a larger context length.',
+  ],
   ['模型仍在加载：{{reason}}', 'The model is still loading: {{reason}}'],
   ['余额不足：{{reason}}', 'No credit left: {{reason}}'],
   ['没有这个模型：{{reason}}', 'No such model: {{reason}}'],

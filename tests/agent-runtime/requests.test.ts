@@ -126,6 +126,15 @@ it('remembers what was said first, though the service only counts what it had no
 });
 const isSmall = (tokens: number) => tokens > 2_000 && tokens < 8_000;
 
+it('says how little room a server has that cuts what it gets, and summarises nothing in vain', async () => {
+  const agent = startAgent({ baseUrl: server.baseUrl });
+  server.play([{ text: 'Yes.' }, { text: 'I', finishReason: 'length', usage: [399, 1] }]);
+  await agent.run('Are you there?');
+  await agent.run('Where?');
+  expect(messagesOf(agent.history()).at(-1)?.errorMessage).toMatch(/^Too long for the model: .* 400 tokens only/);
+  expect(server.requests).toHaveLength(2);
+});
+
 it.each([
   { status: 400, error: 'Bad image' },
   { status: 500, error: 'image input is not supported' },
