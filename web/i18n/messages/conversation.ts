@@ -66,8 +66,8 @@ export const conversationMessages = {
     'The provider rate limit was reached. Try again later.',
   ],
   'conversation.failure.context_limit': [
-    '上下文超过模型限制。很长的文本请作为文件附加，Agent 会分段读取；也可以整理上下文或新建任务。本机模型可以用更大的上下文长度重新加载。',
-    'The model context limit was reached. Attach a long text as a file, which the Agent reads in parts, compact context or create a task. A local model can be loaded again with a larger context length.',
+    '上下文超过模型限制。长文本请作为文件附加，由 Agent 分段读取；也可以整理上下文或新建任务。本机模型可以用更大的上下文长度重新加载。',
+    'The model context limit was reached. Attach long texts as files, which the Agent reads in parts. Otherwise, compact context or create a task. A local model can be loaded again with a larger context length.',
   ],
   'conversation.failure.invalid_request': [
     '供应商拒绝了请求，请检查模型与 API 配置。',
