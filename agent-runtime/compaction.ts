@@ -1,7 +1,7 @@
 import type { HistoryEntry } from '../contracts/extension.ts';
 import { AnswerBuilder } from './answer-builder.ts';
 import { askModel } from './full-window.ts';
-import { type AssistantMessage, type Message, partsOf, toolCallsOf } from './messages.ts';
+import { type AssistantMessage, entryMessage, type Message, partsOf, toolCallsOf } from './messages.ts';
 import { outputLimitOf, type UsableModel } from './model-catalogue.ts';
 import { type ContextRow, contextRows, contextTokens, messageTokens, sinceCompaction } from './model-context.ts';
 import { longestFor } from './shortened-results.ts';
@@ -70,8 +70,9 @@ export function planCompaction(
   const firstKeptId = rows[firstKept]?.id;
   if (firstKept <= begin || firstKeptId === undefined) return undefined;
 
-  const lastQuestion = rows.findLastIndex(({ message }) => message.role === 'user');
-  const task = lastQuestion >= begin && lastQuestion < firstKept ? rows[lastQuestion]?.message : undefined;
+  const lastQuestion = entries.findLast((entry) => entryMessage(entry)?.role === 'user');
+  const isKept = rows.slice(firstKept).some(({ id }) => id === lastQuestion?.id);
+  const task = lastQuestion && !isKept ? entryMessage(lastQuestion) : undefined;
   const density =
     (contextTokens(rows, overhead) - overhead) / sum(rows.flatMap(linesOf).map(({ text }) => text.length));
   return {

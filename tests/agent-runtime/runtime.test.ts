@@ -337,12 +337,14 @@ describe('runs', () => {
   it('keeps the task word for word when a long run exceeds the window', async () => {
     const agent = startAgent({ baseUrl: server.baseUrl, model: { contextWindow: 4_000, maxTokens: 3_000 } });
     const count = { toolCalls: [bash('seq 3000')] };
-    server.play([count, count, { text: 'Many numbers.' }, { text: 'Done.' }]);
+    const summarised = { text: 'Many numbers.' };
+    server.play([count, count, summarised, count, summarised, { text: 'Done.' }]);
     await agent.run('Count, but never say 7.');
-    const [, , summary, next] = server.requests;
-    expect(summary?.max_tokens).toBeLessThan(3_000);
-    expect(next?.messages.map(({ role }) => role)).toEqual(['system', 'user', 'assistant', 'tool']);
-    expect(next?.messages[1]?.content).toMatch(/Many numbers\..*word for word:\n\nCount, but never say 7\.$/s);
+    expect(server.requests[2]?.max_tokens).toBeLessThan(3_000);
+    for (const next of [server.requests[3], server.requests[5]]) {
+      expect(next?.messages.map(({ role }) => role)).toEqual(['system', 'user', 'assistant', 'tool']);
+      expect(next?.messages[1]?.content).toMatch(/Many numbers\..*word for word:\n\nCount, but never say 7\.$/s);
+    }
   });
 
   it('shows large pictures to the model and keeps them out of the history', async () => {
