@@ -87,7 +87,9 @@ it('lets extensions add tools, commands, rows and dialogs, and keeps a broken on
     { content: [{ text: '42 yes' }], details: { kind: 'count', id: results[0]?.toolCallId }, isError: false },
     { content: [{ text: expect.stringContaining('must be integer') }], isError: true },
   ]);
-  expect(server.requests[0]?.messages[0]?.content).toMatch(/^--Be brief\..*Count twice\..*counting: How to count.*broken on purpose/s);
+  expect(server.requests[0]?.messages[0]?.content).toMatch(
+    /^--Be brief\..*Count twice\..*counting: How to count.*broken on purpose/s,
+  );
 
   // The status arrives before the command is answered, and the new model can be chosen at once.
   const models = join(folder, 'agent', 'models.json');
