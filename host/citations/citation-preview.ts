@@ -1,5 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
-import { extname } from 'node:path';
+import { dirname, extname, join } from 'node:path';
 import {
   CITATION_PREVIEW_LIMIT,
   CITATION_PREVIEW_ROWS,
@@ -14,6 +14,8 @@ import { preciseJson } from '../../contracts/data-numbers.ts';
 import { parseTable } from '../../contracts/delimited-text.ts';
 import { decodeText } from '../../contracts/text-encoding.ts';
 import { Failure } from '../../node/failure.ts';
+import { SNAPSHOTS } from './web-evidence.ts';
+import { onOneLine, webPageText } from './web-page-text.ts';
 
 /**
  * What the workbench shows of a cited place without opening the file, and the text against which excerpts are checked.
@@ -65,18 +67,29 @@ const TOO_LARGE = { kind: 'none', reason: '来源超过 2 MiB 预览限制，请
 type FileContent =
   { kind: 'none'; reason: string } | { kind: 'text'; text: string } | { kind: 'table'; table: CitationTable };
 
-async function readContent(file: string, mimeType: string): Promise<FileContent> {
+async function readContent(file: string, mimeType: string, locator?: CitationLocator): Promise<FileContent> {
   if ((await stat(file)).size > CITATION_PREVIEW_LIMIT) return TOO_LARGE;
   if (!mimeType.startsWith('text/') && !JSON_TYPES.includes(mimeType)) {
     return { kind: 'none', reason: '此格式请在原件查看器中核对。' };
   }
   const bytes = await readFile(file);
   const text = decodeText(bytes) ?? bytes.toString('utf8');
+  if (isWebPage(file) && !namesLines(locator)) return { kind: 'text', text: webPageText(text) };
   const table = tableIn(text, mimeType);
   // The workbench refuses tables with longer column names. Such a file is probably plain text anyway.
   return table?.columns.every((name) => name.length <= MAXIMUM_COLUMN_NAME)
     ? { kind: 'table', table }
     : { kind: 'text', text };
+}
+
+/** Whether the file is the copy of a page from the internet, of which people read only the words. */
+function isWebPage(file: string): boolean {
+  return dirname(file).endsWith(join('/', SNAPSHOTS));
+}
+
+/** Agents that name lines have read the file itself. */
+function namesLines(locator: CitationLocator | undefined): boolean {
+  return locator?.kind === 'document' && locator.lineStart !== undefined;
 }
 
 function tableIn(text: string, mimeType: string): CitationTable | undefined {
@@ -127,7 +140,7 @@ function isCell(value: unknown): value is CitationCell {
 
 /** Returns at most 200 lines or rows of a file, beginning at the cited place. */
 export async function previewFile(file: string, mimeType: string, locator?: CitationLocator): Promise<CitationPreview> {
-  const content = await readContent(file, mimeType);
+  const content = await readContent(file, mimeType, locator);
   if (content.kind === 'none') return content;
   if (content.kind === 'table') {
     const { columns, rows } = content.table;
@@ -179,8 +192,11 @@ export async function assertExcerpt(
   mimeType: string,
   locator: CitationLocator,
 ): Promise<void> {
-  const content = await readContent(file, mimeType);
-  if (!excerpt || content.kind !== 'text' || !citedText(content.text, locator).includes(excerpt)) {
+  const content = await readContent(file, mimeType, locator);
+  const text = content.kind === 'text' ? citedText(content.text, locator) : '';
+  const isThere =
+    text.includes(excerpt ?? '') || (isWebPage(file) && onOneLine(text).includes(onOneLine(excerpt ?? '')));
+  if (!excerpt || !isThere) {
     throw new Failure(
       'A verbatim excerpt must be verifiable at the fixed text location; otherwise use summary or source-only.',
     );

@@ -138,7 +138,10 @@ export class CitationService {
     const { resolved, stat } = await locateCitationFile(session, reference);
     const mimeType = mimeFor(resolved);
     const sha256 = await hashCitationFile(resolved);
-    const key = sourceKey ?? `${reference.scope}:${assetId || session.citationRegistryId}:${path}`;
+    const key =
+      sourceKey ??
+      pageKey(path, sha256, known) ??
+      `${reference.scope}:${assetId || session.citationRegistryId}:${path}`;
     const sourceVersionId = sourceId(key, sha256);
     const registered: SourceVersion = known.get(sourceVersionId) ?? {
       sourceVersionId,
@@ -322,6 +325,13 @@ export class CitationService {
 
 function sourceId(sourceKey: string, sha256: string): string {
   return `sv_${citationDigest([sourceKey, sha256])}`;
+}
+
+/** The copy of a web page stays the page, so that its title and its issuer can be corrected. */
+function pageKey(path: string, sha256: string, known: ReadonlyMap<string, SourceVersion>): string | undefined {
+  const isPage = ({ sourceKey, content }: SourceVersion) =>
+    sourceKey.startsWith('web:') && content.kind === 'file' && content.path === path && content.sha256 === sha256;
+  return [...known.values()].find(isPage)?.sourceKey;
 }
 
 function readInput(value: unknown): CitationInput {

@@ -12,6 +12,10 @@ import type { Internet } from './web-evidence.ts';
 const PUBLIC = { address: '93.184.216.34', family: 4 };
 const LIMIT = 2 * 1024 * 1024;
 
+const COSTS = `<!doctype html><title>News</title><script>words = "never shown"</script>
+<h1>Ring road</h1><p>The bridge <b>costs</b> &euro;120&nbsp;million,
+  as planned.`;
+
 const root = temporaryFolder();
 const [key, certificate] = [join(root, 'key.pem'), join(root, 'certificate.pem')];
 /** A public website, as far as the service can tell. */
@@ -19,6 +23,8 @@ const server = createServer((req, res) => {
   const page = (type: string, body = 'The road is closed.') => res.writeHead(200, { 'Content-Type': type }).end(body);
   if (req.url === '/moved') res.writeHead(301, { Location: 'https://127.0.0.1/', 'Content-Type': 'text/html' }).end();
   else if (req.url === '/data') page('application/json', '{}');
+  else if (req.url === '/packed') res.writeHead(200, { 'Content-Type': 'text/html', 'Content-Encoding': 'gzip' }).end();
+  else if (req.url === '/costs') page('text/html', COSTS);
   else if (req.url === '/full') page('text/plain', 'x'.repeat(LIMIT));
   else if (req.url === '/long') {
     res.writeHead(200, { 'Content-Type': 'text/html' });
@@ -85,6 +91,27 @@ test('a page is read from the address that was checked, stored once and cited', 
   expect(readFileSync(join(root, '.brelk/citation-snapshots', snapshot), 'utf8')).toBe('The road is closed.');
 });
 
+test('people and quotes see the words of a page, and its title can be corrected', async () => {
+  answers = [[PUBLIC]];
+  const service = new CitationService(internet);
+  const { sources, evidence } = await cite(['https://roads.test/costs']);
+  const { preview } = await service.detail(session, evidence[0]?.evidenceId ?? '');
+  expect(preview).toMatchObject({ text: 'Ring road\nThe bridge costs €120 million, as planned.' });
+
+  const path = sources[0]?.content.kind === 'file' ? sources[0].content.path : '';
+  const quote = (text: string, lineStart?: number) => {
+    const locator = lineStart ? { kind: 'document', lineStart } : { kind: 'source' };
+    const metadata = { issuer: 'Roads Daily' };
+    return service.resolve(session, [{ path, title: 'Ring road', metadata, contentKind: 'excerpt', text, locator }]);
+  };
+  const url = 'https://roads.test/costs';
+  expect((await quote('costs €120 million, as planned.')).sources).toMatchObject([
+    { sourceVersionId: sources[0]?.sourceVersionId, title: 'Ring road', metadata: { issuer: 'Roads Daily', url } },
+  ]);
+  await expect(quote('never shown')).rejects.toThrow('verbatim excerpt');
+  await quote('<h1>Ring road</h1>', 2);
+});
+
 test.each([
   ['http://roads.test/'],
   ['https://me:secret@roads.test/'],
@@ -116,6 +143,7 @@ test.each([
 test.each([
   ['https://roads.test/moved', 'moved to https://127.0.0.1/. Cite that address.'],
   ['https://roads.test/data', 'no web page but a file'],
+  ['https://roads.test/packed', 'only in a compressed form'],
   ['https://roads.test/long', 'Web citation snapshot exceeds 2 MB.'],
   ['https://other.test/', 'other.test'],
 ])('%s is refused together with the pages named beside it', async (url, message) => {

@@ -41,7 +41,7 @@ const IDLE_TIMEOUT_MS = 10_000;
 const PAGE_TIMEOUT_MS = 120_000;
 const SNAPSHOT_LIMIT = 2 * 1024 * 1024;
 const LONGEST_ADDRESS = 2_000;
-const SNAPSHOTS = '.brelk/citation-snapshots';
+export const SNAPSHOTS = '.brelk/citation-snapshots';
 const ACCEPTED_TYPES = 'text/html, text/plain, application/xhtml+xml';
 
 const PRIVATE_IPV4: readonly (readonly [string, number])[] = [
@@ -133,7 +133,12 @@ export async function readWebSnapshot(response: IncomingMessage, url: URL): Prom
     const { statusCode = 0, headers } = response;
     const [type = ''] = (headers['content-type'] ?? '').split(';', 1);
     const isPage = type.toLowerCase().startsWith('text/') || type.toLowerCase() === 'application/xhtml+xml';
-    const reason = statusCode < 200 || statusCode > 299 ? refusalOf(response, url) : isPage ? undefined : noPage(type);
+    const { 'content-encoding': encoding = 'identity' } = headers;
+    const isReadable = encoding.toLowerCase() === 'identity';
+    const reason =
+      statusCode < 200 || statusCode > 299
+        ? refusalOf(response, url)
+        : (!isPage && noPage(type)) || (!isReadable && `${url.hostname} sends pages only in a compressed form.`);
     if (reason) throw new Failure(`Web citation fetch failed: ${reason}`);
     const tooLarge = new Failure('Web citation snapshot exceeds 2 MB.');
     if (Number(headers['content-length']) > SNAPSHOT_LIMIT) throw tooLarge;
