@@ -110,16 +110,17 @@ export async function summarise(
   hasInstructionsInside: boolean,
   signal: AbortSignal,
 ): Promise<string> {
+  const longest = longestSummary(contextWindow);
   let summary: string | undefined;
-  for (let room = transcriptRoom; summary === undefined; room /= 2) {
+  for (let room = transcriptRoom; summary === undefined; ) {
     const transcript = writeTranscript(replaced, earlier, room);
-    const longest = longestSummary(contextWindow);
     try {
       const answer = await askForSummary(transcript, contextWindow, model, hasInstructionsInside, signal);
-      summary = answer === '' ? writeTranscript(replaced, earlier, longest) : shorten(answer, longest);
+      summary = shorten(answer || writeTranscript(replaced, earlier, longest), longest);
     } catch (error) {
       const isTooLong = error instanceof ModelFailure && error.refused === 'length';
       if (!isTooLong || room < SHORTEST_TRANSCRIPT) throw error;
+      room = Math.min(room, transcript.length) / 2;
     }
   }
   return task === undefined ? summary : `${summary}\n\n${TASK_HEADING}\n\n${task}`;
