@@ -1,16 +1,19 @@
 import { existsSync, lstatSync, readdirSync, readFileSync, rmdirSync, rmSync } from 'node:fs';
+import { basename, dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
+import { parseJsonRecord } from '../../contracts/common.ts';
 import type { MigrationItem } from '../../contracts/workspace-migration.ts';
 import { conflict } from '../../node/failure.ts';
-import { readJsonObject, replaceFileAtomic } from '../../node/json-storage.ts';
+import { readJsonObject, replaceFileAtomic, writeJsonAtomic } from '../../node/json-storage.ts';
 import { toPosixPath } from '../../node/path.ts';
 import { renameWhenFreeSync } from '../../node/rename-when-free.ts';
 import { assertWorkspaceProcessesStopped } from '../processes/process-inspection.ts';
 import { historyHeader } from '../util/history-files.ts';
 import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { type MigrationContext, migrationItem, recordFailure } from './migration-context.ts';
-import { digestOf, type FileVersion } from './migration-files.ts';
-import { digestOfSources } from './migration-plan.ts';
+import { ATTACHMENT_INDEX, digestOf, type FileVersion } from './migration-files.ts';
+import { BACKUPS, digestOfSources } from './migration-plan.ts';
 import { loadReport, type PreparedReport, reportFile } from './prepared-report.ts';
 import { isSameSet } from './source-proof.ts';
 import { sourceReport } from './source-report.ts';
@@ -24,11 +27,61 @@ import { sourceReport } from './source-report.ts';
 const PRIVATE_STATE = '.brelk/conversations';
 const RECORDS = ['.brelk/migrations/workspace-v1/staged', '.brelk/migrations/workspace-v1/backup-manifest.json'];
 
+/** What a host was writing when it was killed. */
+const UNFINISHED = /\.[0-9a-f-]{36}\.tmp$/;
+
 type Snapshot = (FileVersion & { path: string })[];
 
 /** Returns the path of the file with the versions that the user saw when requesting the repair. */
 export function repairSnapshotFile({ migration }: MigrationContext, item: MigrationItem, inputSha256: string): string {
   return `${reportFile(migration.scope.userData, item)}.repair-${inputSha256}`;
+}
+
+/**
+ * Takes a conversion back that can't continue, because its folder has changed since it was prepared: somebody went on
+ * there with the earlier version, or has removed the records. Whatever isn't exactly as the conversion has written it
+ * stays as it is, so this can also be repeated. Returns the item, whose conversion can begin anew.
+ */
+export async function takeBack({ migration }: MigrationContext, item: MigrationItem): Promise<MigrationItem> {
+  const report = loadReport(migration.scope.userData, item);
+  const place = (relative: string) => workspaceMetadataPath(item.path, relative);
+  const manifest = place(WORKSPACE_MANIFEST);
+  // The workspace was still closed, so nobody has used it.
+  if (existsSync(manifest) && isDeepStrictEqual(readJsonObject(manifest), report.manifest)) rmSync(manifest);
+  const folders = outputFolders(item.path, report);
+  for (const { relative, sha256, previousSha256, backup } of report.writes) {
+    const target = place(relative);
+    const current = await digestOf(target);
+    if (current === previousSha256) continue;
+    const original = backup && existsSync(place(backup)) ? readFileSync(place(backup)) : undefined;
+    if (current !== sha256) {
+      if (original) keepOriginal(target, original);
+    } else if (original) replaceFileAtomic(target, original);
+    else if (previousSha256 === null) rmSync(target);
+    await nextTurn();
+  }
+  for (const folder of folders) if (readdirSync(folder).length === 0) rmdirSync(folder);
+  rmSync(place(dirname(BACKUPS)), { recursive: true, force: true });
+  return migration.updateItem(item.id, (stored) => {
+    const cleared = { sourceDigest: null, preparedDigest: null, report: null, error: null };
+    Object.assign(stored, cleared, { stage: 'inventory', state: 'pending' });
+  });
+}
+
+/**
+ * Keeps what only the backup still has of a file that somebody has changed since the conversion. It had taken the
+ * records of the uploads in messages out of their index, and they belong to the new ones there.
+ */
+function keepOriginal(target: string, original: Buffer): void {
+  const present = existsSync(target) ? parseJsonRecord(readFileSync(target, 'utf8')) : undefined;
+  const earlier = parseJsonRecord(original.toString('utf8'))?.messageRefs;
+  if (basename(target) !== basename(ATTACHMENT_INDEX) || !present || !Array.isArray(earlier)) {
+    if (existsSync(target)) replaceFileAtomic(`${target}.earlier`, original);
+    return;
+  }
+  const added = Array.isArray(present.messageRefs) ? present.messageRefs : [];
+  const missing = earlier.filter((ref) => !added.some((other) => isDeepStrictEqual(other, ref)));
+  writeJsonAtomic(target, { ...present, messageRefs: [...missing, ...added] });
 }
 
 /** Called in the queue of the item's directory. Does nothing if another call has already done the work. */
@@ -113,7 +166,10 @@ async function verify(
   }
 }
 
-/** Returns the folders with the conversation's outputs, inner ones first. Throws if they contain any other file. */
+/**
+ * Returns the folders with the conversation's outputs, inner ones first. Throws if they contain any other file, except
+ * those that a killed host has left unfinished, which are removed.
+ */
 function outputFolders(workspace: string, { writes }: PreparedReport): string[] {
   const outputs = new Set(writes.map(({ relative }) => relative));
   const folders: string[] = [];
@@ -121,8 +177,10 @@ function outputFolders(workspace: string, { writes }: PreparedReport): string[] 
     const folder = workspaceMetadataPath(workspace, relative);
     for (const name of readdirSync(folder)) {
       const below = `${relative}/${name}`;
-      const info = lstatSync(workspaceMetadataPath(workspace, below));
+      const file = workspaceMetadataPath(workspace, below);
+      const info = lstatSync(file);
       if (info.isDirectory()) walk(below);
+      else if (UNFINISHED.test(name) && outputs.has(below.replace(UNFINISHED, ''))) rmSync(file);
       else if (!info.isFile() || !outputs.has(below)) {
         throw conflict('migration_target_exists', 'Unknown private data prevents restoring migration outputs.');
       }

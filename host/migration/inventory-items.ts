@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto';
 import type { InventoriedHistory, MigrationItem } from '../../contracts/workspace-migration.ts';
 import { failureCode, messageOf } from '../../node/failure.ts';
 import type { HistoryHeader } from '../util/history-files.ts';
-import { workspaceCreationDigest } from '../util/workspace-metadata.ts';
 
 type Kind = MigrationItem['kind'];
 
@@ -44,7 +43,7 @@ export class InventoryItems {
   /** Returns the item of an object: the one from this run or an earlier one, or a new one. */
   candidate(kind: Kind, path: string, sessionsDirectory: string): MigrationItem {
     const key = itemKey({ kind, path, sessionsDirectory });
-    const known = this.found.get(key) ?? structuredClone(this.committed.get(key));
+    const known = this.found.get(key) ?? judgedAnew(this.committed.get(key));
     const isWorkspace = kind === 'workspace';
     const item: MigrationItem = known ?? {
       id: `mig_${randomUUID()}`,
@@ -69,6 +68,15 @@ export class InventoryItems {
 }
 
 /**
+ * What kept a folder from being converted may be over: its drive is back, the other folder is gone, or a file has been
+ * repaired. If it isn't, this run or the next attempt finds it again.
+ */
+function judgedAnew(item: MigrationItem | undefined): MigrationItem | undefined {
+  const isStuck = item?.kind === 'workspace' && ['failed', 'needs-review'].includes(item.state);
+  return item && { ...structuredClone(item), ...(isStuck && { state: 'pending', error: null }) };
+}
+
+/**
  * Marks an item for the user's review, unless the user has already isolated it. A published item is no longer a source:
  * whoever opens its workspace reads that directly and is told what is wrong with it.
  */
@@ -86,10 +94,7 @@ export function raiseIssue(
   item.error = { code, message: message.slice(0, MAXIMUM_MESSAGE) };
 }
 
-/**
- * Records a history in its item. If a conversion has already been prepared, the version on which it was planned is
- * never replaced.
- */
+/** Records a history in its item. A conversion that was prepared with another version of it begins anew. */
 export function observe(item: MigrationItem, key: string, { id, sha256, size, mtimeMs }: HistoryHeader): void {
   const known = item.histories.find((history) => history.key === key);
   const observed: InventoriedHistory = {
@@ -106,9 +111,6 @@ export function observe(item: MigrationItem, key: string, { id, sha256, size, mt
     const message =
       'The history of a conversation was replaced by another one. Restore it from a backup, or isolate this source.';
     raiseIssue(item, 'history_identity_mismatch', message);
-  } else if (item.stage !== 'inventory' && workspaceCreationDigest(known) !== workspaceCreationDigest(observed)) {
-    const message = 'A conversation has gone on since the folder was prepared. Prepare it again.';
-    raiseIssue(item, 'migration_source_changed', message);
   } else {
     Object.assign(known, observed);
   }

@@ -127,7 +127,7 @@ export class InventoryRun {
       if (state === 'deleting' || state === 'deleted') continue;
       if (creationRequestId === null) {
         if (!isInWorkspaceRoots(path, this.scopes)) continue;
-        this.registerConverted(entry);
+        if (this.takeConverted(entry).some(({ stage }) => stage !== 'published')) continue;
       }
       // The workspace will be completed by its creation, conversion or move. An item would protect the path against
       // exactly that.
@@ -153,13 +153,19 @@ export class InventoryRun {
     }
   }
 
-  /** A directory that has been converted, or is being converted, keeps its item. */
-  private registerConverted({ workspaceId, path }: WorkspaceEntry): void {
-    for (const item of this.items.earlier) {
-      if (item.kind !== 'workspace' || item.workspaceId !== workspaceId || item.path !== path) continue;
-      this.items.candidate(item.kind, item.path, item.sessionsDirectory);
-      this.registerHistories(item.histories.map(({ key }) => key));
+  /**
+   * A directory that has been converted, or is being converted, keeps its item. If the conversion was interrupted, its
+   * histories may have changed since.
+   */
+  private takeConverted({ workspaceId, path }: WorkspaceEntry): MigrationItem[] {
+    const own = this.items.earlier.filter(
+      (item) => item.kind === 'workspace' && item.workspaceId === workspaceId && item.path === path,
+    );
+    for (const { kind, sessionsDirectory, stage, histories } of own) {
+      this.items.candidate(kind, path, sessionsDirectory);
+      if (stage === 'published') this.registerHistories(histories.map(({ key }) => key));
     }
+    return own;
   }
 
   private registerHistories(keys: readonly string[]): void {
@@ -214,14 +220,7 @@ export class InventoryRun {
       return;
     }
     if (!entry && existsSync(join(header.cwd, WORKSPACE_MANIFEST))) return;
-    if (entry) {
-      const converting = this.convertingItem(entry, sessionsDirectory);
-      if (!converting) return;
-      if (converting.stage !== 'inventory') {
-        const message = 'A conversation has been added since the folder was prepared. Prepare it again.';
-        raiseIssue(converting, 'migration_source_changed', message);
-      }
-    }
+    if (entry && !this.isConverting(entry, sessionsDirectory)) return;
     const item = this.items.candidate('workspace', header.cwd, sessionsDirectory);
     if (isSettled(item)) return;
     observe(item, key, header);
@@ -230,8 +229,8 @@ export class InventoryRun {
     }
   }
 
-  private convertingItem({ workspaceId }: WorkspaceEntry, sessionsDirectory: string): MigrationItem | undefined {
-    return this.items.all.find(
+  private isConverting({ workspaceId }: WorkspaceEntry, sessionsDirectory: string): boolean {
+    return this.items.all.some(
       (item) =>
         item.kind === 'workspace' &&
         item.workspaceId === workspaceId &&

@@ -3,12 +3,12 @@ import { dirname, resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { parseJsonRecord } from '../../contracts/common.ts';
 import { isSettled, type MigrationItem } from '../../contracts/workspace-migration.ts';
-import { conflict } from '../../node/failure.ts';
+import { conflict, failureCode } from '../../node/failure.ts';
 import { replaceFileAtomic, writeJsonAtomic } from '../../node/json-storage.ts';
 import { toPosixPath } from '../../node/path.ts';
 import { assertWorkspaceProcessesStopped } from '../processes/process-inspection.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
-import { restorePrepared } from './conversion-repair.ts';
+import { takeBack } from './conversion-repair.ts';
 import {
   covers,
   isRetriedWith,
@@ -37,6 +37,9 @@ import { preflight, verifySources } from './source-proof.ts';
 
 export const BACKUP_MANIFEST = '.brelk/migrations/workspace-v1/backup-manifest.json';
 
+/** These failures of a conversion that continues say that somebody has changed the folder since it was prepared. */
+const CHANGES = ['migration_source_changed', 'migration_target_exists', 'metadata_corrupt', 'ENOENT'];
+
 /**
  * Converts the item. Called in the queue of its directory. Failures for which `isPassing` returns true aren't recorded
  * on the item.
@@ -47,25 +50,29 @@ export async function convertWorkspace(
   isPassing: (error: unknown) => boolean,
 ): Promise<MigrationItem> {
   const current = () => context.migration.betweenRuns(() => migrationItem(context, id));
-  let item = await current();
+  const item = await current();
   if (isSettled(item)) return item;
-  if (item.stage === 'restoring') {
-    // The user decided on this repair, and it ended together with its host. It must be completed first.
-    await restorePrepared(context, id);
-    item = await current();
-  }
   assertConvertible(context, item);
   try {
     const lease = context.gate.takeMaintenance(item.path, String(item.workspaceId));
-    try {
-      await assertWorkspaceProcessesStopped(item.path, context.pythonCommand);
-      const prepared = await prepare(context, item);
-      if (!prepared) return await current();
-      await writeOutputs(context, item, prepared);
-      await assertWorkspaceProcessesStopped(item.path, context.pythonCommand);
-      await verifySources(context, item, prepared.report);
+    const convert = async (source: MigrationItem) => {
+      await assertWorkspaceProcessesStopped(source.path, context.pythonCommand);
+      const prepared = await prepare(context, source);
+      if (!prepared) return current();
+      await writeOutputs(context, source, prepared);
+      await assertWorkspaceProcessesStopped(source.path, context.pythonCommand);
+      await verifySources(context, source, prepared.report);
       lease.stopping();
-      return await publish(context, item, prepared.report);
+      return publish(context, source, prepared.report);
+    };
+    try {
+      const { stage } = item;
+      // The user decided on this repair, and it ended together with its host.
+      if (stage === 'restoring') return await convert(await takeBack(context, item));
+      return await convert(item).catch(async (error) => {
+        if (stage === 'inventory' || !CHANGES.includes(failureCode(error) ?? '')) throw error;
+        return convert(await takeBack(context, item));
+      });
     } finally {
       lease.finishWhenPossible();
     }
@@ -115,15 +122,11 @@ async function prepare(context: MigrationContext, item: MigrationItem): Promise<
   const plan = await planAgain(context, item, earlier?.preparedAt ?? new Date().toISOString());
   const report = storedReport(plan);
   const bytes = reportBytes(report);
-  if (earlier && !item.preparedDigest && !bytes.equals(earlier.bytes)) {
-    const message = 'An uncommitted report cannot be reproduced from its source; preserve it for repair.';
-    throw conflict('migration_target_exists', message);
-  }
   await preflight(context, item, report);
   const needsReview = report.issues.length > 0;
   await migration.updateItem(item.id, (stored) => {
     // Until the inventory is saved, the backup must contain the report that it knows.
-    if (earlier) replaceFileAtomic(file, earlier.bytes);
+    if (earlier && stored.preparedDigest) replaceFileAtomic(file, earlier.bytes);
     writeJsonAtomic(file, report);
     stored.sourceDigest = report.sourceDigest;
     stored.preparedDigest = migrationBytesHash(bytes);

@@ -10,7 +10,7 @@ import {
   rmSync,
   symlinkSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { readJsonObject } from '../../node/json-storage.ts';
@@ -19,6 +19,8 @@ import { asked, upload, writeFile, writeLegacyFolder } from '../../tests/support
 import { createUserData, type UserData } from '../../tests/support/workspaces.ts';
 import { planCitationMigration } from '../citations/citation-migration.ts';
 import { CitationRegistryStore } from '../citations/citation-registry-store.ts';
+import { readIndex } from '../sessions/attachment-index.ts';
+import { readAttachmentMessageRefs } from '../sessions/attachment-message-refs.ts';
 import { WorkspaceRuntimeGate } from '../workspaces/workspace-runtime.ts';
 import { forgetConverted } from './converted-leftovers.ts';
 import type { PreparedReport } from './prepared-report.ts';
@@ -385,17 +387,59 @@ test('a conversion waits for a lock that is just being made', async () => {
   expect((await conversion).state).toBe('ready');
 });
 
-test('a report that the inventory never knew is archived when the user tries again', async () => {
-  const directory = legacyFolder('lost', [[asked('Count them', 5)]]);
-  const { id } = await inventoried(directory);
-  const spy = vi.spyOn(migration, 'updateItem').mockImplementationOnce(endBeforeSaving);
-  await expect(runner.convert(id)).rejects.toThrow('ended');
-  spy.mockRestore();
-  writeFile(join(directory, '.brelk/canvas-contexts.json'), []);
-  await expect(runner.convert(id)).rejects.toEqual(refusal('migration_target_exists'));
-  const { item, reportDigest } = await runner.report(id);
-  const retry = { requestId: 'r', expectedRevision: item.revision, reportDigest, action: 'retry' };
-  expect((await runner.resolveSource(id, retry)).state).toBe('ready');
+const added = { ...upload, id: 'att_222222222222' };
+const more = asked('Draw them', 9, { attachmentIds: [added.id] });
+const continueHistory = (directory: string, row: object) =>
+  appendFileSync(join(data.store.sessionsDirectory, `${basename(directory)}-0.jsonl`), `${JSON.stringify(row)}\n`);
+
+test.each<[string, (directory: string) => void, conversations: string[][]]>([
+  ['a conversation has gone on', (directory) => continueHistory(directory, more), [['Count them']]],
+  [
+    'another one has begun',
+    (directory) => {
+      const header = { type: 'session', id: 'later', cwd: directory };
+      const rows = [header, asked('Later', 9)].map((row) => `${JSON.stringify(row)}\n`);
+      writeFile(join(data.store.sessionsDirectory, `${basename(directory)}-1.jsonl`), rows.join(''));
+    },
+    [['Count them'], []],
+  ],
+  [
+    'a file has been attached',
+    (directory) => {
+      continueHistory(directory, more);
+      const file = join(directory, '.brelk/attachments.json');
+      const { attachments, messageRefs = [], ...index } = readJsonObject(file) as Record<string, object[]>;
+      const ref = { text: 'Draw them', timestamp: 9, attachmentIds: [added.id] };
+      writeFile(file, { ...index, attachments: [...(attachments ?? []), added], messageRefs: [...messageRefs, ref] });
+    },
+    [['Count them', 'Draw them']],
+  ],
+  ['its records are gone', (directory) => rmSync(join(directory, '.brelk'), { recursive: true }), [[]]],
+])('a killed conversion begins anew if its folder has changed since: %s', async (_, change, conversations) => {
+  for (const last of [0, 1, 2, 3]) {
+    const directory = legacyFolder(`task${last}`, [[asked('Count them', 5, { attachmentIds: [upload.id] })]]);
+    const { id, workspaceId } = await inventoried(directory);
+    const update = migration.updateItem.bind(migration);
+    let steps = 0;
+    const spy = vi.spyOn(migration, 'updateItem').mockImplementation((...input) => {
+      steps += 1;
+      return steps > last ? endBeforeSaving(...input) : update(...input);
+    });
+    await expect(runner.convert(id)).rejects.toThrow('ended');
+    spy.mockRestore();
+    const [conversation] = last === 3 ? readdirSync(join(directory, '.brelk/conversations')) : [];
+    if (conversation) {
+      writeFile(join(directory, '.brelk/conversations', conversation, `plan.json.${randomUUID()}.tmp`), '{');
+    }
+    change(directory);
+    startHost();
+    await migration.initialize();
+    expect(await runner.convertPending(), `after step ${last}`).toEqual([{ id, state: 'ready' }]);
+    const { manifest } = data.store.readWorkspace(String(workspaceId));
+    const refs = manifest.conversations.map((record) => readAttachmentMessageRefs(directory, record.id));
+    expect(refs.map((own) => own.map(({ text }) => text))).toEqual(conversations);
+    expect(readIndex(directory)).toBeDefined();
+  }
 });
 
 test('a conversion that was decided continues, whatever part of its report a full disk has kept', async () => {

@@ -98,7 +98,7 @@ export class WorkspaceMigrationRunner {
   private nextPending(tried: ReadonlyMap<string, unknown>): string | undefined {
     const { items } = this.context.migration.inventoryFile.committed();
     const isWaiting = (item: MigrationItem) =>
-      item.state === 'pending' || item.state === 'converting' || lacksRoom(item.error?.code) || isAskedAgain(item);
+      item.state === 'pending' || item.state === 'converting' || lacksRoom(item.error?.code);
     return items.find((item) => item.kind === 'workspace' && isWaiting(item) && !tried.has(item.id))?.id;
   }
 
@@ -138,14 +138,6 @@ export class WorkspaceMigrationRunner {
     operation.then(forget, forget);
     return operation;
   }
-}
-
-/**
- * Earlier versions refused damaged records, and asked about some, that don't matter any more. And a damaged file may
- * have been repaired since.
- */
-function isAskedAgain({ stage, error }: MigrationItem): boolean {
-  return stage === 'inventory' && ['metadata_corrupt', 'private_state_ambiguous'].includes(error?.code ?? '');
 }
 
 function lacksRoom(code = ''): boolean {
