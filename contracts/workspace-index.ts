@@ -53,6 +53,13 @@ export interface UnavailableWorkspaceEntry extends WorkspaceEntryBase {
   error: DeletionError;
 }
 
+/** The code of the error of a folder from an earlier version that needs nobody, only a little time. */
+export const BEING_TAKEN_OVER = 'workspace_being_taken_over';
+
+export function isBeingTakenOver({ error }: Pick<WorkspaceIndexEntry, 'error'>): boolean {
+  return error?.code === BEING_TAKEN_OVER;
+}
+
 export interface ConversationIndexEntry {
   record: ConversationRecord;
   /** Null if the conversation isn't running. */

@@ -1,6 +1,10 @@
 /** Reasons why data of earlier versions, or all data, can't be used. */
 export const MIGRATION_FAILURES = [
   [
+    '正在接管此旧版本文件夹。完成后即显示其会话。',
+    'This folder of an earlier version is being taken over. Its conversations appear as soon as that is done.',
+  ],
+  [
     '此旧版本文件夹尚未转换。其迁移报告说明了所缺内容。',
     'This folder of an earlier version isn’t converted yet. Its migration report says what is missing.',
   ],
@@ -126,14 +130,6 @@ export const MIGRATION_FAILURES = [
   [
     '这是一个链接。请将存放历史的文件夹本身放到该处。',
     'This is a link. Put the folder with the histories itself in its place.',
-  ],
-  [
-    '准备此文件夹后又新增了会话。请重新准备。',
-    'A conversation has been added since the folder was prepared. Prepare it again.',
-  ],
-  [
-    '准备此文件夹后会话又有进展。请重新准备。',
-    'A conversation has gone on since the folder was prepared. Prepare it again.',
   ],
   [
     '会话的历史被另一份历史取代。请从备份中恢复，或隔离此源。',

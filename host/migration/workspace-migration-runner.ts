@@ -25,6 +25,8 @@ const LOCK_PAUSE_MS = 500;
  */
 export class WorkspaceMigrationRunner {
   waitsForRoom = false;
+  /** Whether sources without an error are being converted, or will be at once. */
+  isConverting = true;
   private readonly context: MigrationContext;
   private readonly end = new AbortController();
   private readonly pending = new Map<string, Promise<MigrationItem>>();
@@ -80,7 +82,14 @@ export class WorkspaceMigrationRunner {
    * Converts everything that needs no decision, including conversions during which the host was killed. If a source
    * fails, that is recorded on it and doesn't hold up the others.
    */
-  async convertPending(): Promise<ConversionOutcome[]> {
+  convertPending(): Promise<ConversionOutcome[]> {
+    this.isConverting = true;
+    return this.convertAll().finally(() => {
+      this.isConverting = false;
+    });
+  }
+
+  private async convertAll(): Promise<ConversionOutcome[]> {
     const outcomes = new Map<string, ConversionOutcome>();
     // The loop also includes what another search finds meanwhile.
     for (let id = this.nextPending(outcomes); id && !this.end.signal.aborted; id = this.nextPending(outcomes)) {

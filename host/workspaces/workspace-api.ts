@@ -158,7 +158,14 @@ async function resumeMigration({ host }: Call): Promise<unknown> {
 async function resolveSource(call: Call): Promise<unknown> {
   const input = await readInput(call);
   if (typeof input.itemId !== 'string') throw new Failure('A migration itemId is required.');
-  return call.host.collaborators.runner.resolveSource(input.itemId, input);
+  return thenConvert(call, call.host.collaborators.runner.resolveSource(input.itemId, input));
+}
+
+/** Other folders may have been waiting for a decision on this one. */
+async function thenConvert<Result>({ host }: Call, decision: Promise<Result>): Promise<Result> {
+  const decided = await decision;
+  host.startConversions().catch(() => {}); // The report of each source says what became of it.
+  return decided;
 }
 
 async function resolveWorkspaceSource(call: Call): Promise<unknown> {
@@ -167,7 +174,7 @@ async function resolveWorkspaceSource(call: Call): Promise<unknown> {
   const itemId = call.host.migrationItem(call.id).id;
   return typeof input.sourceId === 'string'
     ? runner.resolvePrivate(itemId, input)
-    : runner.resolveSource(itemId, input);
+    : thenConvert(call, runner.resolveSource(itemId, input));
 }
 
 function runtimeDiagnostics({ host, id }: Call): unknown {

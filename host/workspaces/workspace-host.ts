@@ -76,6 +76,8 @@ export interface MigrationRunner {
   convertPending(): Promise<unknown>;
   /** Whether some conversions are waiting for room on the disk and will then continue. */
   readonly waitsForRoom: boolean;
+  /** Whether sources without an error are being converted, or will be at once. */
+  readonly isConverting: boolean;
   report(itemId: string): SourceReport | Promise<SourceReport>;
   resolveSource(itemId: string, decision: JsonRecord): Promise<unknown>;
   resolvePrivate(itemId: string, decision: JsonRecord): Promise<unknown>;
@@ -330,7 +332,7 @@ export class WorkspaceHost {
   /**
    * Converts the sources of earlier layouts in the background. A call during that time waits for the same conversions.
    */
-  startConversions(): Promise<unknown> {
+  async startConversions(): Promise<unknown> {
     if (this.background) return this.background;
     const { runner, beginOperation } = this.collaborators;
     const endOperation = beginOperation();
@@ -345,9 +347,9 @@ export class WorkspaceHost {
 
   private convertLater(): void {
     clearTimeout(this.nextConversions);
-    const convert = async () => this.startConversions();
     // An update may be in preparation, or the data may be closed.
-    this.nextConversions = setTimeout(() => convert().catch(() => this.convertLater()), ROOM_PAUSE_MS).unref();
+    const convert = () => this.startConversions().catch(() => this.convertLater());
+    this.nextConversions = setTimeout(convert, ROOM_PAUSE_MS).unref();
   }
 
   migrationStatus(): MigrationStatus & { inventory: MigrationInventory | null } {

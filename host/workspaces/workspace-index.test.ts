@@ -11,6 +11,7 @@ import { WorkspaceIndexReader } from './workspace-index.ts';
 let data: UserData;
 let release: WriteLease;
 let reader: WorkspaceIndexReader;
+const runner = { isConverting: false };
 beforeEach(async () => {
   data = await createUserData();
   const agentDir = join(data.root, 'agent');
@@ -22,7 +23,7 @@ beforeEach(async () => {
   });
   await migration.initialize();
   const histories = new SessionHistories(new GeoInteractionService());
-  reader = new WorkspaceIndexReader({ store: data.store, migration, histories, boundRuntime: () => undefined });
+  reader = new WorkspaceIndexReader({ store: data.store, migration, runner, histories, boundRuntime: () => undefined });
 });
 afterEach(() => {
   release();
@@ -74,3 +75,17 @@ test('a search returns the conversations in their order, and leaves out only the
   expect(await search('a1')).toEqual(['a1']);
   expect(await search('ring')).toEqual(['a0', 'a2', 'b0', 'b1', 'b2']);
 });
+
+test.each([
+  ['pending', true, 'workspace_being_taken_over'],
+  ['pending', false, 'workspace_migration_required'],
+  ['failed', true, 'workspace_migration_required'],
+])(
+  'a folder of an earlier version that is %s while others are converted (%s): %s',
+  async (state, isConverting, code) => {
+    const item = { id: 'mig_1', workspaceId: 'ws_1', path: '/old', state };
+    runner.isConverting = isConverting;
+    const found = await reader.projectWorkspace('ws_1', { items: [item] } as never, data.store.catalog());
+    expect(found).toMatchObject({ availability: 'blocked', error: { code } });
+  },
+);

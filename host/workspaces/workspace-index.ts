@@ -2,11 +2,12 @@ import { basename } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { asRecord } from '../../contracts/common.ts';
 import type { ConversationRecord, WorkspaceCatalog, WorkspaceEntry, WorkspaceView } from '../../contracts/workspace.ts';
-import type {
-  ConversationIndexEntry,
-  ConversationSearchResult,
-  UnavailableWorkspaceEntry,
-  WorkspaceIndexEntry,
+import {
+  BEING_TAKEN_OVER,
+  type ConversationIndexEntry,
+  type ConversationSearchResult,
+  type UnavailableWorkspaceEntry,
+  type WorkspaceIndexEntry,
 } from '../../contracts/workspace-index.ts';
 import type { MigrationInventory, MigrationItem } from '../../contracts/workspace-migration.ts';
 import { conflict, type Failure, failureCode } from '../../node/failure.ts';
@@ -37,6 +38,8 @@ export interface MigratedWorkspaces {
 export interface WorkspaceIndexOptions {
   store: WorkspaceStore;
   migration: MigratedWorkspaces;
+  /** Says whether folders of earlier layouts are just being converted. */
+  runner: { readonly isConverting: boolean };
   histories: Pick<SessionHistories, 'summary' | 'search'>;
   boundRuntime(conversationId: string, workspaceId: string): PiRpcSession | undefined;
 }
@@ -106,10 +109,15 @@ export class WorkspaceIndexReader {
     const entry = catalog.entries.find((candidate) => candidate.workspaceId === workspaceId);
     if (!item && !entry) throw missing('Workspace is not registered.');
     if (entry?.state === 'deleted') throw missing('Workspace was deleted.');
-    const { migration } = this.options;
+    const { migration, runner } = this.options;
     try {
       if (item && item.state !== 'ready') {
         const details = { itemId: item.id };
+        if (runner.isConverting && (item.state === 'pending' || item.state === 'converting')) {
+          const message =
+            'This folder of an earlier version is being taken over. Its conversations appear as soon as that is done.';
+          throw conflict(BEING_TAKEN_OVER, message, details);
+        }
         throw conflict(
           'workspace_migration_required',
           'This folder of an earlier version isn’t converted yet. Its migration report says what is missing.',

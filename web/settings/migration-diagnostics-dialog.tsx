@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { JsonRecord } from '../../contracts/common.ts';
-import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
+import { isBeingTakenOver, type WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 import type { MigrationInventory, MigrationItem, MigrationStatus } from '../../contracts/workspace-migration.ts';
 import { desktopAdapter } from '../desktop/desktop-adapter.ts';
 import { failureText } from '../i18n/failure-text.ts';
@@ -129,7 +129,7 @@ function Diagnostics({ onOpenChange, workspace: opened }: DiagnosticsProps) {
         {dataState !== 'blocked' && t('workspaceFlow.localFailureHelp')}
       </p>
       {workspace?.error && (
-        <p className="alert">
+        <p className={isBeingTakenOver(workspace) ? undefined : 'alert'}>
           {failureText(workspace.error.message)} <code>{workspace.path}</code>
         </p>
       )}
@@ -158,6 +158,7 @@ function Diagnostics({ onOpenChange, workspace: opened }: DiagnosticsProps) {
           key={report.item.id}
           report={report}
           isBusy={isBusy}
+          isPassing={workspaces.some((entry) => entry.id === report.item.workspaceId && isBeingTakenOver(entry))}
           onDecide={(address, decision) =>
             void post(
               address,

@@ -38,10 +38,13 @@ const VARIANTS = { retry: 'primary', reprepare: 'outline', isolate: 'quiet' } as
 export function SourceReport({
   report: { item, reportDigest, sources, observations, prepared, reportError },
   isBusy,
+  isPassing,
   onDecide,
 }: {
   report: SourceReportAnswer;
   isBusy: boolean;
+  /** Whether the source is just being taken over, so that a decision would only interrupt that. */
+  isPassing: boolean;
   /** Receives the address to send the decision to, and the decision. */
   onDecide: (address: string, decision: JsonRecord) => void;
 }) {
@@ -75,7 +78,8 @@ export function SourceReport({
       <code>{path}</code>
       {reportError && <p className="alert">{failureText(reportError)}</p>}
       {/* A source that has become a workspace needs no more decisions. */}
-      {item.stage !== 'published' && (
+      {isPassing && <p>{t('workspaceFlow.beingTakenOver')}</p>}
+      {item.stage !== 'published' && !isPassing && (
         <div className="diagnostics-actions">
           {SOURCE_ACTIONS.map((choice) => (
             <Button

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react';
+import { isBeingTakenOver } from '../../contracts/workspace-index.ts';
 import { hostAnswered } from '../conversation/submissions.ts';
 import { collectToolCalls } from '../conversation/tool-calls.ts';
 import { toolCardOpenState } from '../conversation/tool-card-state.ts';
@@ -13,13 +14,16 @@ import { notify } from '../shared/notices.ts';
 import { hasUnsavedForm } from '../shared/writing.ts';
 
 const INDEX_POLL_MS = 10_000;
+/** While somebody waits for the conversations of a folder. */
+const EAGER_POLL_MS = 2_000;
 
 /** What the page does by itself while it is open. */
 export function usePageUpkeep(): void {
   const { connection, health } = useRuntimeState();
-  const { sessions, streamingBySession } = useSessionState();
+  const { sessions, streamingBySession, workspaces } = useSessionState();
   const working = Object.keys(streamingBySession).filter((id) => streamingBySession[id]);
-  useIndexPoll(connection === 'connected' && health?.dataState === 'ready', working.join());
+  const interval = workspaces.some(isBeingTakenOver) ? EAGER_POLL_MS : INDEX_POLL_MS;
+  useIndexPoll(connection === 'connected' && health?.dataState === 'ready', working.join(), interval);
   useEffect(reconnectWhenSeen, []);
   useEffect(stayWhenFilesAreDropped, []);
   useEffect(askBeforeFormsAreLost, []);
@@ -32,7 +36,7 @@ export function usePageUpkeep(): void {
  * Keeps up with what other windows and programs do to the workspaces. Runs that begin or end here also change the
  * index, so it is then loaded at once.
  */
-function useIndexPoll(isReady: boolean, working: string): void {
+function useIndexPoll(isReady: boolean, working: string, interval: number): void {
   const failure = useRef('');
   const latestSuccess = useRef(0);
   useEffect(() => {
@@ -54,12 +58,12 @@ function useIndexPoll(isReady: boolean, working: string): void {
     };
     // Let the page draw the latest change first.
     const first = setTimeout(poll);
-    const timer = setInterval(poll, INDEX_POLL_MS);
+    const timer = setInterval(poll, interval);
     return () => {
       clearTimeout(first);
       clearInterval(timer);
     };
-  }, [isReady, working]);
+  }, [isReady, working, interval]);
 }
 
 /**

@@ -1,5 +1,5 @@
 import type { MouseEvent } from 'react';
-import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
+import { isBeingTakenOver, type WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { AgentBeacon } from '../shared/agent-beacon.tsx';
@@ -76,6 +76,13 @@ export function TroubleRow({
   const { t } = useTranslation();
   const isDeleting = workspace.availability === 'deleting';
   const isGone = isAbsent(workspace);
+  if (isBeingTakenOver(workspace)) {
+    return (
+      <p className="sidebar-trouble" data-passing style={{ height: HEIGHTS.trouble }} title={workspace.path}>
+        {t('workspaceFlow.beingTakenOver')}
+      </p>
+    );
+  }
   const trouble = isGone ? 'workspaceFlow.notFound' : 'workspaceFlow.needsMigration';
   const state = workspace.availability === 'isolated' ? 'workspaceFlow.isolated' : trouble;
   return (

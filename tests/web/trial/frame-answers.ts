@@ -1,5 +1,9 @@
 import type { PlatformOverview, SessionOptions } from '../../../contracts/platform-overview.ts';
-import type { ConversationIndexEntry, WorkspaceIndexEntry } from '../../../contracts/workspace-index.ts';
+import {
+  BEING_TAKEN_OVER,
+  type ConversationIndexEntry,
+  type WorkspaceIndexEntry,
+} from '../../../contracts/workspace-index.ts';
 import type { GeoInteractionState } from '../../../web/runtime/conversation-snapshot.ts';
 import { createStore } from '../../../web/runtime/create-store.ts';
 
@@ -52,6 +56,12 @@ export const WORKSPACES = [
     conversation('c8', 'Queue lengths at every approach of the northern ring road in the evening peak', 300),
   ]),
   workspace('w4', '停车普查 2026', [], { availability: 'blocked', createdAt: undefined, revision: null }),
+  workspace('w8', '人民路交叉口', [], {
+    availability: 'blocked',
+    createdAt: undefined,
+    revision: 0,
+    error: { code: BEING_TAKEN_OVER, message: '' },
+  }),
   workspace('w5', '旧项目', [], { availability: 'isolated', createdAt: undefined, revision: null }),
   workspace('w6', '正在删除的项目', [], { availability: 'deleting', createdAt: undefined, revision: null }),
   workspace('w7', 'standalone', [conversation('c9', '独立的问题', 50)], { kind: 'standalone' }),

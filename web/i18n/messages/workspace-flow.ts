@@ -43,6 +43,7 @@ export const workspaceFlowMessages = {
   'workspaceFlow.continueDelete': ['删除未完成，点击继续', 'Deletion incomplete; continue'],
   'workspaceFlow.isolated': ['已隔离', 'Isolated'],
   'workspaceFlow.needsMigration': ['需要迁移处理', 'Migration needs attention'],
+  'workspaceFlow.beingTakenOver': ['正在接管', 'Being taken over'],
   'workspaceFlow.notFound': ['未找到工作区', 'Workspace not found'],
   'workspaceFlow.inspectDetails': ['查看详情', 'View details'],
   'workspaceFlow.startFailed': ['启动失败', 'Activation failed'],
