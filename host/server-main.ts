@@ -5,6 +5,7 @@ import type { Socket } from 'node:net';
 import { join, resolve } from 'node:path';
 import { boundedDiagnostics } from '../contracts/diagnostics.ts';
 import { logHostError, logHostEvent } from '../node/diagnostic-log.ts';
+import { isSilent } from '../node/drives.ts';
 import { conflict, Failure } from '../node/failure.ts';
 import { openNativeTarget } from '../node/host-platform.ts';
 import { createApiRouter } from './api-routes.ts';
@@ -386,10 +387,11 @@ const rpc = new RpcDispatch({
   preparation,
   diagnose: boundedDiagnostics(200),
   assertSystemReady,
-  assertCurrentSession(sessionId, needsWorkspace) {
+  async assertCurrentSession(sessionId, needsWorkspace) {
     const session = sessions.get(sessionId);
     if (session) {
       const { conversationId, workspaceId } = session;
+      if (needsWorkspace) await store.reach(conversationId);
       const live = needsWorkspace
         ? workspaces.live(conversationId)
         : workspaces.boundRuntime(conversationId, workspaceId);
@@ -469,6 +471,7 @@ const server = createServer(
     handleApiRoute: createApiDispatch({
       preparation,
       migration,
+      reachFolders: (path) => workspaces.reachFolders(path),
       isLoginRequired: () => authentication.isEnabled,
       publicHealth: () => publicHealth(health()),
       resources: [
@@ -565,7 +568,7 @@ async function cleanWorkspaces(): Promise<void> {
   for (const entry of store.catalog().entries) {
     const { state, path, workspaceId } = entry;
     // If a workspace is on a disk that isn't available, its left-overs stay until a later start.
-    if (state !== 'ready' || !store.folders.isThere(entry)) continue;
+    if (state !== 'ready' || isSilent(path) || !store.folders.isThere(entry)) continue;
     try {
       // Earlier versions didn't.
       hideFromGit(path);

@@ -9,8 +9,9 @@ export async function buildHost() {
   await build({
     input: {
       main: join(ROOT, 'host', 'main.ts'),
-      // A separate program. The host starts it from its own folder.
+      // Separate programs. The host starts them from its own folder.
       'browser-printer': join(ROOT, 'node', 'browser-printer.ts'),
+      'drive-scout': join(ROOT, 'node', 'drive-scout.ts'),
     },
     platform: 'node',
     // These are loaded only when needed, and by then an update may have replaced the bundled files.

@@ -215,6 +215,10 @@ export const CONVERSATION_FAILURES = [
     'The workspace in {{path}} is being deleted. Finish that first, in its menu.',
   ],
   [
+    '{{path}} 所在的驱动器没有响应。请检查其连接。恢复后一切会重新打开。',
+    'The drive with {{path}} doesn’t answer. Check its connection. Everything opens again as soon as it is back.',
+  ],
+  [
     '{{path}} 所在的驱动器可能未连接。请连接后重试。如果它已不复存在或名称已变，请先在该工作区的菜单中将其从列表移除。',
     'The drive with {{path}} may be away. Connect it and try again. If it is gone for good, or has another name now, take that workspace off the list first, in its menu.',
   ],

@@ -20,6 +20,8 @@ export interface ApiDispatchOptions {
   preparation: UpdatePreparation;
   migration: { assertSystemReady(): void; status(): object };
   isLoginRequired: () => boolean;
+  /** Waits for the drives at which the route will look. */
+  reachFolders(path: string): Promise<void>;
   /** Returns what anybody may know about the host. */
   publicHealth: () => object;
   resources: readonly ResourceRoute[];
@@ -31,7 +33,7 @@ export interface ApiDispatchOptions {
  * route, and it answers every request.
  */
 export function createApiDispatch(options: ApiDispatchOptions) {
-  const { preparation, migration, isLoginRequired, publicHealth, resources, router } = options;
+  const { preparation, migration, reachFolders, isLoginRequired, publicHealth, resources, router } = options;
 
   return async function handleApiRoute(
     req: IncomingMessage,
@@ -89,6 +91,7 @@ export function createApiDispatch(options: ApiDispatchOptions) {
     }
 
     try {
+      await reachFolders(path);
       for (const serve of resources) {
         const answer = serve(req, res, path);
         if (answer) return await answer;

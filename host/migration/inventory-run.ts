@@ -120,7 +120,7 @@ export class InventoryRun {
     this.registered = new Map(entries.map((entry) => [entry.path, entry]));
     for (const { deletion } of entries) this.registerHistories(deletion?.historyKeys ?? []);
 
-    const live = store.liveDirectories();
+    const live = await store.lookAround();
     for (const entry of entries) {
       await nextTurn();
       const { workspaceId, path, state, creationRequestId } = entry;
@@ -138,7 +138,7 @@ export class InventoryRun {
         if (store.lists.isLaterThan(manifest)) {
           // A folder that nobody may change keeps its older list.
           await store.completeList(entry).catch(() => {});
-          ({ manifest } = store.readWorkspace(workspaceId, live));
+          ({ manifest } = store.readWorkspace(workspaceId));
         }
         ({ conversations } = manifest);
       } catch {

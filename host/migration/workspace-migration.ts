@@ -97,7 +97,8 @@ export class WorkspaceMigration {
           'Global inventory Writer has not confirmed its release. Retry inventory after its owner finishes or resolves the write failure.';
         return this.unready('initializing', 'inventory', conflict('writer_busy', message));
       }
-      if (systemReadiness === 'ready' && !this.writer.hasLooked) {
+      // What an earlier run has found may be over.
+      if (systemReadiness !== 'initializing' && !this.writer.hasLooked) {
         const message = 'Workspace inventory has not been committed.';
         return this.unready('initializing', 'inventory', conflict('system_not_ready', message));
       }
@@ -237,6 +238,7 @@ export class WorkspaceMigration {
 
   private inventory(): Promise<MigrationInventory> {
     return this.writer.whileHeld(async () => {
+      if (existsSync(this.store.catalogFile)) await this.store.askDrives();
       const move = dataMove(this.inventoryFile.remembered(), this.scope.userData);
       if (move) {
         assertNotCopied(move);

@@ -33,15 +33,15 @@ test.each<[string, 'cad' | 'video', string | undefined, Partial<PiRpcSession>, s
   ['a session that is being stopped', 'cad', cad, { terminating: true }, 'CAD host access denied'],
   ['a session that was replaced', 'cad', cad, replaced, 'CAD runtime binding denied'],
   ['a conversation that was moved away', 'cad', cad, { workspaceId: 'ws_b' }, 'CAD runtime binding denied'],
-])('an extension with %s', (_, service, token, changes, refusal) => {
+])('an extension with %s', async (_, service, token, changes, refusal) => {
   const session = { ...running, ...changes };
   const answers: unknown[] = [];
   const deps = {
     sessions: { get: (id: string) => (id === session.id ? session : undefined) },
-    workspaces: { target: () => ({ manifest: { id: 'ws_a' } }) },
+    workspaces: { reach: async () => {}, target: () => ({ manifest: { id: 'ws_a' } }) },
     json: (_res: unknown, status: number, body: unknown) => answers.push([status, body]),
   } as unknown as HttpServices & ConversationAccess;
-  const found = resolveServiceSession({} as ServerResponse, { sessionId: session.id, token }, deps, service);
+  const found = await resolveServiceSession({} as ServerResponse, { sessionId: session.id, token }, deps, service);
   expect(answers).toEqual(refusal ? [[403, { error: refusal }]] : []);
   expect(found).toBe(refusal ? undefined : session);
 });

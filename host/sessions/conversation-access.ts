@@ -17,6 +17,8 @@ export interface ConversationAccess {
     get(sessionId: string): PiRpcSession | undefined;
   };
   workspaces: {
+    /** Waits for the drive with the conversation's folder. */
+    reach(conversationId: string): Promise<void>;
     /** Throws unless the conversation may be used now. */
     target(conversationId: string): ConversationTarget;
     /** Returns the conversation's running session, and throws if there is none. */
@@ -29,12 +31,12 @@ export interface ConversationAccess {
  * the service's module, it must present that session's own token for the service, and the session must still be its
  * conversation's current one.
  */
-export function resolveServiceSession(
+export async function resolveServiceSession(
   res: ServerResponse,
   body: unknown,
   deps: HttpServices & ConversationAccess,
   service: SessionService,
-): PiRpcSession | undefined {
+): Promise<PiRpcSession | undefined> {
   const { sessionId, token } = asRecord(body) ?? {};
   const { moduleId, label } = SERVICE_DEFINITIONS[service];
   const session = typeof sessionId === 'string' ? deps.sessions.get(sessionId) : undefined;
@@ -49,6 +51,7 @@ export function resolveServiceSession(
     deps.json(res, 403, { error: `${label} host access denied` });
     return undefined;
   }
+  await deps.workspaces.reach(session.conversationId);
   if (!isBound(session, deps)) {
     deps.json(res, 403, { error: `${label} runtime binding denied` });
     return undefined;

@@ -92,7 +92,7 @@ export function registerToolRoute<Services extends ToolRouteServices>(
     let body: JsonRecord = {};
     try {
       body = asRecord(await deps.readBody(req)) ?? {};
-      const session = resolveServiceSession(res, body, deps, service);
+      const session = await resolveServiceSession(res, body, deps, service);
       if (!session) return;
       precheck?.(toolInput(body));
       const input = await deps.validateToolRequest(SERVICE_DEFINITIONS[service].moduleId, body, toolId);

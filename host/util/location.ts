@@ -1,5 +1,6 @@
 import { realpathSync } from 'node:fs';
 import { dirname, join, relative, resolve } from 'node:path';
+import { isSilent } from '../../node/drives.ts';
 import { conflict } from '../../node/failure.ts';
 import { toPosixPath } from '../../node/path.ts';
 
@@ -29,6 +30,7 @@ export function locationOrPath(path: string): string {
 
 /** Returns nothing if the place is missing or can't be reached. */
 export function realPath(path: string): string | undefined {
+  if (isSilent(path)) return undefined;
   try {
     return realpathSync(path);
   } catch {

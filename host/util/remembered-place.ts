@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { isSilent } from '../../node/drives.ts';
 import { conflict, type Failure, failureCode } from '../../node/failure.ts';
 import { isSamePath } from '../../node/path.ts';
 import { realPath } from './location.ts';
@@ -19,6 +20,7 @@ const LEFT_BY_FILE_MANAGERS = /^(?:\.DS_Store|\.directory|desktop\.ini|Thumbs\.d
  * which it would be can be seen. An empty folder may be the place where a drive appears.
  */
 export function mayBeAway(path: string): boolean {
+  if (isSilent(path)) return true;
   for (let folder = resolve(path); ; folder = dirname(folder)) {
     try {
       const isEmpty = readdirSync(folder).every((name) => LEFT_BY_FILE_MANAGERS.test(name));

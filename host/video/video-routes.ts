@@ -67,7 +67,7 @@ function registerTool(router: ServerRouter<VideoRouteServices>, name: string, ru
     const { req, res, deps } = context;
     try {
       const body = await deps.readBody(req);
-      const session = resolveServiceSession(res, body, deps, 'video');
+      const session = await resolveServiceSession(res, body, deps, 'video');
       if (session) deps.json(res, 200, await run(context, session, toolInput(asRecord(body) ?? {})));
     } catch (error) {
       deps.json(res, deps.errorStatus(error), { error: deps.errorMessage(error) });

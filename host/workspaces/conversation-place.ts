@@ -12,6 +12,15 @@ import { historyFile } from './history-binding.ts';
 
 type BoundHistory = { history: Pick<ConversationRecord['history'], 'key'> };
 
+/** Returns the folder in the first line of a history without looking at it. */
+export function writtenPlace(sessionsDirectory: string, { history }: BoundHistory): string | undefined {
+  try {
+    return toPosixPath(readFirstRow(historyFile(sessionsDirectory, history.key))?.cwd);
+  } catch {
+    return undefined;
+  }
+}
+
 /** Returns what the first line of a history says, or nothing if there is no history or that line is damaged. */
 export function historyIdentity(
   sessionsDirectory: string,

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, realpathSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { RunningWork } from '../../contracts/running-work.ts';
@@ -6,6 +6,7 @@ import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import type { ConversationRecord, ConversationTarget, StartFailure } from '../../contracts/workspace.ts';
 import type { ConversationSnapshot } from '../../contracts/workspace-index.ts';
 import { logHostError, logHostEvent } from '../../node/diagnostic-log.ts';
+import { PATIENCE_MS, placeOf, WAKING_MS } from '../../node/drives.ts';
 import { conflict, type Failure, failureCode, messageOf } from '../../node/failure.ts';
 import { mutateJson } from '../../node/json-storage.ts';
 import { isSamePath } from '../../node/path.ts';
@@ -117,6 +118,7 @@ export class ConversationRuntime implements DirectoryRuntime {
   ): Promise<PiRpcSession> {
     const answer = await this.options.gate.serialize(directory, async () => {
       signal.throwIfAborted();
+      await this.options.store.askDrives();
       const target = this.resolve(conversationId);
       this.assertOpen();
       return isSamePath(target.directory, directory) ? this.start(target, stopCurrent, signal) : target.directory;
@@ -128,13 +130,15 @@ export class ConversationRuntime implements DirectoryRuntime {
   private async start(target: ConversationTarget, stopCurrent: boolean, signal: AbortSignal): Promise<PiRpcSession> {
     const { directory, manifest, conversation } = target;
     const { id: conversationId } = conversation;
+    const { store, gate, verifyPlan } = this.options;
+    // Two agents in overlapping folders would change the same files.
+    store.entry(manifest.id, false, store.liveDirectories());
     const running = this.sessionIn(directory);
     if (running?.conversationId === conversationId && !running.terminating) return running;
 
     if (conversation.privateState !== 'isolated') {
       throw conflict('private_state_ambiguous', 'Review this conversation private-state migration before activation.');
     }
-    const { store, gate, verifyPlan } = this.options;
     const plan = await orCancelled(verifyPlan(store.readPlan(directory, conversation), directory), signal);
     const history = store.inspectHistory(directory, conversation);
     // If somebody else kept the start from being recorded, the agent would have to end again. In a read-only workspace,
@@ -159,10 +163,8 @@ export class ConversationRuntime implements DirectoryRuntime {
   }
 
   private sessionIn(directory: string): PiRpcSession | undefined {
-    const root = realpathSync(directory);
-    return [...this.options.sessions.sessions.values()].find(
-      ({ cwd }) => existsSync(cwd) && isSamePath(realpathSync(cwd), root),
-    );
+    const root = placeOf(directory);
+    return [...this.options.sessions.sessions.values()].find(({ cwd }) => isSamePath(placeOf(cwd), root));
   }
 
   /**
@@ -325,6 +327,7 @@ export class ConversationRuntime implements DirectoryRuntime {
     const { store } = this.options;
     const isCurrent = () => this.current(session);
     try {
+      await store.reach(session.conversationId, this.isStopping ? PATIENCE_MS : WAKING_MS);
       if (!isCurrent()) return;
       const { directory, manifest, conversation } = store.findConversation(session.conversationId);
       const update: RuntimeUpdate = {

@@ -67,6 +67,7 @@ export class ListedHistories {
   }
 
   private isSameDirectory(one: string, other: string): boolean {
+    if (one === other) return true;
     const [first, second] = [this.directory(one), this.directory(other)];
     return first !== undefined && second !== undefined && isSamePath(first, second);
   }

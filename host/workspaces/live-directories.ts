@@ -1,5 +1,5 @@
-import { realpathSync } from 'node:fs';
 import type { WorkspaceEntry } from '../../contracts/workspace.ts';
+import { placeOf, type SeenFolder } from '../../node/drives.ts';
 import { comparablePath } from '../../node/path.ts';
 
 /**
@@ -9,10 +9,14 @@ import { comparablePath } from '../../node/path.ts';
 export class LiveDirectories {
   private readonly overlaps = new Map<string, WorkspaceEntry[]>();
 
-  constructor(entries: readonly WorkspaceEntry[]) {
+  /** What other drives have just said about their folders, so that nobody has to wait for them again. */
+  readonly seen: ReadonlyMap<string, SeenFolder>;
+
+  constructor(entries: readonly WorkspaceEntry[], seen: LiveDirectories['seen'] = new Map()) {
+    this.seen = seen;
     const places = entries
       .filter(({ state }) => state !== 'deleted')
-      .map((entry) => ({ entry, directory: comparablePath(realPath(entry.path)) }))
+      .map((entry) => ({ entry, directory: comparablePath(placeOf(entry.path)) }))
       // In this order, the contents of a directory directly follow it.
       .sort((first, second) => (first.directory < second.directory ? -1 : 1));
     const around: typeof places = [];
@@ -31,17 +35,5 @@ export class LiveDirectories {
     const known = this.overlaps.get(workspaceId) ?? [];
     this.overlaps.set(workspaceId, known);
     return known;
-  }
-}
-
-/**
- * If a directory is gone, its former path counts. The native function needs one call, instead of one for each folder
- * above the directory.
- */
-function realPath(path: string): string {
-  try {
-    return realpathSync.native(path);
-  } catch {
-    return path;
   }
 }

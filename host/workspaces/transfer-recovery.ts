@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { ConversationRecord, WorkspaceView } from '../../contracts/workspace.ts';
 import { logHostError } from '../../node/diagnostic-log.ts';
+import { isSilent } from '../../node/drives.ts';
 import { conflict, failureCode, messageOf } from '../../node/failure.ts';
 import { isSamePath } from '../../node/path.ts';
 import { flush } from '../util/flush.ts';
@@ -64,7 +65,8 @@ export class TransferRecovery {
     // Before the very first start there is no list.
     if (!existsSync(this.store.catalogFile)) return;
     // A read-only workspace keeps its outdated record, which nobody uses.
-    for (const id of this.store.sharedConversations()) await this.settleShared(id).catch(() => {});
+    for (const id of this.store.sharedConversations(await this.store.lookAround()))
+      await this.settleShared(id).catch(() => {});
   }
 
   /** Returns the failure for a conversation whose move is unfinished. */
@@ -225,7 +227,7 @@ function waitsFor({ directory, reason }: PresentSide): Error {
   const message = `This conversation was being moved and waits for its workspace. ${messageOf(reason)}`;
   return conflict(
     'workspace_transfer_pending',
-    existsSync(directory)
+    isSilent(directory) || existsSync(directory)
       ? message
       : `${message} If the folder is gone for good, take that workspace off the list, and the conversation opens here.`,
   );

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { WorkspaceEntry } from '../../contracts/workspace.ts';
 import { logHostError } from '../../node/diagnostic-log.ts';
+import { isSilent } from '../../node/drives.ts';
 import { failureCode } from '../../node/failure.ts';
 import { mutateJson } from '../../node/json-storage.ts';
 import { UNFINISHED_LOCK_MS } from '../../node/write-lease.ts';
@@ -29,6 +30,7 @@ export async function settleCreations(store: WorkspaceStore): Promise<void> {
   }
   const locked: WorkspaceEntry[] = [];
   for (const entry of entries) {
+    if (isSilent(entry.path)) continue;
     if (!isUnfinished(entry) && !isStillLocked(store, entry)) continue;
     await settleCreation(store, entry).catch((error) => {
       if (failureCode(error) === 'writer_busy') locked.push(entry);

@@ -7,6 +7,7 @@ import {
   type WorkspaceEntry,
   type WorkspaceManifest,
 } from '../../contracts/workspace.ts';
+import { isSilent, placeOf, silentDrive } from '../../node/drives.ts';
 import { conflict, type Failure, failureCode } from '../../node/failure.ts';
 import { damagedFile, missingFile, readJsonObject } from '../../node/json-storage.ts';
 import { isSamePath, isWithin, toPosixPath } from '../../node/path.ts';
@@ -65,6 +66,7 @@ export class WorkspaceFolders {
     if (!records) return { kind: 'unmarked' };
     const entry = entries.find(({ workspaceId }) => workspaceId === records.id);
     const places = [...(entry ? [entry.path] : []), ...this.namedFolders(records, entries)];
+    assertAnswering(places);
     const isElsewhere = places.some((place) => idIn(place) === records.id);
     const isOver = entry ? entry.state !== 'ready' : this.former.stateOf(records.id) === 'deleted';
     return isElsewhere || isOver ? { kind: 'unmarked' } : { kind: 'workspace', records, entry };
@@ -82,6 +84,7 @@ export class WorkspaceFolders {
 
     const named = this.namedFolders(records, entries);
     const places = [...new Set([...(entry ? [entry.path] : []), ...named])].filter((place) => place !== folder);
+    assertAnswering(places);
     if (places.some((place) => hasRecords(place, id) && !leadsTo(place, id, folder))) return { kind: 'copy', records };
     // Whoever takes a workspace off the list says that its folder is gone, even if nobody can see that.
     if (entry || this.former.stateOf(id) === undefined) {
@@ -177,6 +180,7 @@ export class WorkspaceFolders {
    * be on a drive that is away. Every other history that names the folder follows its conversation to where that is.
    */
   historiesOf(place: string, entries: Entries): ReadonlySet<unknown> | 'any' {
+    if (isSilent(place)) return 'any';
     try {
       const records = asRecord(readJsonObject(join(place, WORKSPACE_MANIFEST), null));
       if (records) {
@@ -231,12 +235,19 @@ function damagedRecords(file: string): Failure {
 
 /** Returns the id in the folder's records, null if they can't be read, and undefined if there are none. */
 function idIn(folder: string): unknown {
+  if (isSilent(folder)) return null;
   try {
     const records = readJsonObject(join(folder, WORKSPACE_MANIFEST), undefined);
     return records && (records.id ?? null);
   } catch {
     return existsSync(metadata(folder)) ? null : undefined;
   }
+}
+
+/** Only when the drive is back can anybody tell whether the original is there. */
+function assertAnswering(places: readonly string[]): void {
+  const silent = places.find(isSilent);
+  if (silent !== undefined) throw silentDrive(silent);
 }
 
 /** Records that can't be read count as the workspace's own, because nobody can say that they aren't. */
@@ -247,7 +258,7 @@ function hasRecords(place: string, workspaceId: string): boolean {
 
 /** A folder around the entry's may have been renamed, with a link in its former place. */
 function areOverlapping(path: string, folder: string): boolean {
-  return [path, realPath(path) ?? path].some((place) => isWithin(place, folder) || isWithin(folder, place));
+  return [path, placeOf(path)].some((place) => isWithin(place, folder) || isWithin(folder, place));
 }
 
 function leadsTo(place: string, workspaceId: string, folder: string): boolean {
@@ -275,6 +286,7 @@ function foldersBeside(path: string): string[] {
 }
 
 function foldersIn(parent: string): string[] {
+  if (isSilent(parent)) return [];
   try {
     const folders = readdirSync(parent, { withFileTypes: true }).filter((child) => child.isDirectory());
     return folders.map(({ name }) => toPosixPath(join(parent, name)));

@@ -5,6 +5,7 @@ import type { SessionMetadata } from '../../contracts/live-session.ts';
 import type { SessionSnapshot } from '../../contracts/session.ts';
 import { parseSessionProfileStructured } from '../../contracts/session-profile.ts';
 import {
+  CONVERSATION_ID,
   type ConversationRecord,
   type ConversationTarget,
   conversationPlanPath,
@@ -92,6 +93,8 @@ export interface SourceReport {
 const ROOM_PAUSE_MS = 10_000;
 /** More than fits into a window. */
 const END_ENTRIES = 100;
+/** The answers to these ask the drives themselves. */
+const LOOKS_AROUND = ['/api/workspaces', '/api/conversations/search'];
 const IGNORES_CASE = process.platform === 'darwin' || process.platform === 'win32';
 
 export class WorkspaceHost {
@@ -107,6 +110,20 @@ export class WorkspaceHost {
       ...options,
       boundRuntime: (conversationId, workspaceId) => this.boundRuntime(conversationId, workspaceId),
     });
+  }
+
+  reach(conversationId: string): Promise<void> {
+    return this.collaborators.store.reach(conversationId);
+  }
+
+  /** Waits for the drives at which a request with this path will look. */
+  async reachFolders(path: string): Promise<void> {
+    const { store } = this.collaborators;
+    const [, subject, id = ''] = /^\/api\/(workspaces|conversations)(?:\/([^/]+))?/.exec(path) ?? [];
+    if (!subject || LOOKS_AROUND.includes(path)) return;
+    const reached = CONVERSATION_ID.test(id) ? store.reach(id) : store.askDrives();
+    // If the list can't be read, the route itself says so.
+    await reached.catch(() => {});
   }
 
   async index(): Promise<WorkspaceIndex> {
@@ -309,6 +326,7 @@ export class WorkspaceHost {
   }
 
   async moveConversation(conversationId: string, { target, stopCurrent }: JsonRecord) {
+    await this.collaborators.store.askDrives();
     if (typeof target !== 'string') {
       const message = 'Choose a registered workspace or the standalone destination.';
       throw new Failure(message, { code: 'invalid_move_input', status: 400 });

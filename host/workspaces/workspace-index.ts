@@ -64,11 +64,11 @@ export class WorkspaceIndexReader {
 
   async read(): Promise<WorkspaceIndexEntry[]> {
     const { store, migration } = this.options;
+    const live = await store.lookAround();
     const catalog = store.catalog();
     const inventory = migration.read();
-    const live = store.liveDirectories();
     const histories = this.listedHistories();
-    const shared = store.sharedConversations();
+    const shared = store.sharedConversations(live);
     const workspaces: WorkspaceIndexEntry[] = [];
     for (const id of this.visibleWorkspaces(inventory, catalog)) {
       // Other requests are served between two workspaces.
@@ -200,7 +200,7 @@ export class WorkspaceIndexReader {
   async search(query: string, signal: AbortSignal): Promise<ConversationSearchResult[]> {
     if (query.trim() === '') return [];
     const histories = this.listedHistories();
-    const targets = this.searchTargets();
+    const targets = this.searchTargets(await this.options.store.lookAround());
     const results: (ConversationSearchResult | null)[] = [];
     let begun = 0;
     const searchOn = async () => {
@@ -215,10 +215,9 @@ export class WorkspaceIndexReader {
     return results.filter((result) => result !== null);
   }
 
-  private *searchTargets(): Generator<SearchTarget> {
+  private *searchTargets(live: LiveDirectories): Generator<SearchTarget> {
     const { store, migration } = this.options;
-    const live = store.liveDirectories();
-    const shared = store.sharedConversations();
+    const shared = store.sharedConversations(live);
     for (const { workspaceId, state } of store.catalog().entries) {
       if (state !== 'ready') continue;
       try {

@@ -3,6 +3,7 @@ import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, rmSync, st
 import { userInfo } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { CONVERSATION_ID, WORKSPACE_ID } from '../../contracts/workspace.ts';
+import { isSilent } from '../../node/drives.ts';
 import { conflict, Failure } from '../../node/failure.ts';
 import { platformDataRoot } from '../../node/host-platform.ts';
 import { KeyedQueue } from '../../node/keyed-queue.ts';
@@ -407,6 +408,7 @@ function ownIdentity(pythonCommand: string): ProcessIdentity {
  * Returns the real path. If the directory doesn't exist, its name is added to its parent's real path, if there is one.
  */
 function canonicalDirectory(directory: string): string {
+  if (isSilent(directory)) return resolve(directory);
   if (existsSync(directory)) return realpathSync(directory);
   const path = resolve(directory);
   const parent = dirname(path);

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, lstatSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { parseJsonRecord } from '../../contracts/common.ts';
 import { accepted, type ContractDiagnostic } from '../../contracts/diagnostic.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import {
@@ -19,6 +20,7 @@ import {
   type WorkspaceManifest,
   type WorkspaceView,
 } from '../../contracts/workspace.ts';
+import { askDrives, isSilent, lastSeen, placeOf, silentDrive, WAKING_MS } from '../../node/drives.ts';
 import { conflict, type Failure } from '../../node/failure.ts';
 import { damagedFile, missingFile, mutateJson, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { isSamePath, toPosixPath } from '../../node/path.ts';
@@ -26,7 +28,7 @@ import { fileVersion } from '../util/file-version.ts';
 import { realPath } from '../util/location.ts';
 import { mayBeAway } from '../util/remembered-place.ts';
 import { WORKSPACE_MANIFEST, workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
-import { namedDirectory, ownPlace } from './conversation-place.ts';
+import { namedDirectory, ownPlace, writtenPlace } from './conversation-place.ts';
 import { keepCopied } from './copied-records.ts';
 import { FormerWorkspaces } from './former-workspaces.ts';
 import * as frozenPlans from './frozen-plans.ts';
@@ -56,6 +58,8 @@ export class WorkspaceStore {
   private readonly former: FormerWorkspaces;
   private lastCatalog: { version: string; catalog: WorkspaceCatalog } | undefined;
   private readonly lastWorkspaces = new Map<string, { version: string; workspace: WorkspaceView }>();
+  /** The workspaces in which conversations were found last. */
+  private readonly lastHolders = new Map<string, string>();
   private readonly lastNamed = new Map<string, { version: string; ids: ReadonlySet<string> }>();
 
   constructor(userDataDirectory: string, sessionsDirectory: string) {
@@ -96,9 +100,37 @@ export class WorkspaceStore {
     return this.lastCatalog.catalog;
   }
 
+  /**
+   * Must come before anything that looks at the folders of several workspaces. The ones on drives that don't answer in
+   * time then count as being where the list remembers them.
+   */
+  async askDrives(patienceMs?: number): Promise<void> {
+    const entries = this.catalog().entries.filter(({ state }) => state !== 'deleted');
+    await askDrives(
+      entries.map(({ path }) => path),
+      patienceMs,
+    );
+  }
+
+  /** Must come before anything that looks at a conversation's folder. If its drive is asleep, this waits for it. */
+  async reach(conversationId: string, patienceMs = WAKING_MS): Promise<void> {
+    const own = this.ownWorkspace(conversationId);
+    if (own) await askDrives([own.path], patienceMs);
+    if (own && (isSilent(own.path) || this.namedConversations(own.path).has(conversationId))) return;
+    await this.askDrives();
+    if (this.holders(conversationId).length === 0) await this.askDrives(patienceMs);
+  }
+
   /** Returns the places of all workspaces, for code that reads several of them at once. */
   liveDirectories(): LiveDirectories {
     return new LiveDirectories(this.catalog().entries);
+  }
+
+  /** Also for code that reads several workspaces, but only to show them: it may be some seconds old when it is used. */
+  async lookAround(): Promise<LiveDirectories> {
+    await this.askDrives();
+    const { entries } = this.catalog();
+    return new LiveDirectories(entries, lastSeen(entries.map(({ path }) => path)));
   }
 
   /** Returns the entry of a workspace after checking that its directory is still its own. */
@@ -111,8 +143,12 @@ export class WorkspaceStore {
     if (entry.state !== 'ready' && !(allowCreating && entry.state === 'creating')) {
       throw conflict('workspace_migration_required', 'Workspace is not ready; open its migration report.');
     }
-    if (!existsSync(entry.path) || !statSync(entry.path).isDirectory()) throw missingFolder(entry.path);
-    const directory = realpathSync(entry.path);
+    if (isSilent(entry.path)) throw silentDrive(entry.path);
+    const seen = live?.seen.get(entry.path);
+    if (!seen?.records && !(existsSync(entry.path) && statSync(entry.path).isDirectory())) {
+      throw missingFolder(entry.path);
+    }
+    const directory = seen?.records ? seen.place : realpathSync(entry.path);
     const isLink = !isSamePath(directory, entry.path);
     if (isLink && !this.needsPlace(entry)) throw missingRecords(entry.path);
     const other = (live ?? new LiveDirectories(entries)).overlapping(workspaceId).find(this.needsPlace);
@@ -136,8 +172,9 @@ export class WorkspaceStore {
 
   readWorkspace(workspaceId: string, live?: LiveDirectories): WorkspaceView {
     const { path: directory } = this.entry(workspaceId, false, live);
-    const file = manifestFile(directory);
-    const written = readJsonObject(file, null);
+    const seen = parseJsonRecord(live?.seen.get(directory)?.records);
+    const file = seen ? join(directory, WORKSPACE_MANIFEST) : manifestFile(directory);
+    const written = seen ?? readJsonObject(file, null);
     if (!written) throw existsSync(`${file}.bak`) ? missingFile(file) : missingRecords(directory);
     const manifest = accepted(parseWorkspaceManifestStructured(written), damagedAt(file));
     if (manifest.id !== workspaceId) throw missingRecords(directory);
@@ -168,9 +205,8 @@ export class WorkspaceStore {
    * not change it.
    */
   workspace(workspaceId: string, live?: LiveDirectories): Readonly<WorkspaceView> {
-    const file = manifestFile(this.entry(workspaceId, false, live).path);
-    const info = statSync(file, { bigint: true, throwIfNoEntry: false });
-    const version = `${file} ${info && fileVersion(info)}`;
+    const { path } = this.entry(workspaceId, false, live);
+    const version = live?.seen.get(path)?.records ?? manifestVersion(path);
     const known = this.lastWorkspaces.get(workspaceId);
     if (known?.version === version) return known.workspace;
     const workspace = this.readWorkspace(workspaceId, live);
@@ -183,8 +219,13 @@ export class WorkspaceStore {
     if (!CONVERSATION_ID.test(conversationId)) {
       throw conflict('conversation_missing', 'Conversation is not registered.', { status: 404 });
     }
-    const found = ownPlace(this.conversationTargets(conversationId, live), this.sessionsDirectory);
-    if (!found) {
+    const own = this.ownWorkspace(conversationId);
+    if (own && isSilent(own.path)) throw silentDrive(own.path);
+    const found =
+      (own && this.conversationIn(own.workspaceId, conversationId, live)) ??
+      ownPlace(this.conversationTargets(conversationId, live), this.sessionsDirectory);
+    if (found) this.lastHolders.set(conversationId, found.manifest.id);
+    else {
       this.assertPlaceAvailable(conversationId);
       throw conflict(
         'conversation_missing',
@@ -195,12 +236,23 @@ export class WorkspaceStore {
     return found;
   }
 
+  /**
+   * Returns the workspace that the conversation's history names, or else the one in which it was last, without looking at
+   * either.
+   */
+  private ownWorkspace(conversationId: string): WorkspaceEntry | undefined {
+    const entries = this.catalog().entries.filter(({ state }) => state === 'ready');
+    const place = writtenPlace(this.sessionsDirectory, { history: { key: conversationHistoryKey(conversationId) } });
+    const holder = this.lastHolders.get(conversationId);
+    return entries.find(({ path }) => path === place) ?? entries.find(({ workspaceId }) => workspaceId === holder);
+  }
+
   /** If the history names a workspace that can't be read, this throws the reason. */
   private assertPlaceAvailable(conversationId: string): void {
     const history = { key: conversationHistoryKey(conversationId) };
     const place = namedDirectory(this.sessionsDirectory, { history });
     const entry = this.catalog().entries.find(
-      ({ state, path }) => state === 'ready' && toPosixPath(realPath(path) ?? path) === place,
+      ({ state, path }) => state === 'ready' && toPosixPath(placeOf(path)) === place,
     );
     if (entry) this.readWorkspace(entry.workspaceId);
   }
@@ -210,18 +262,24 @@ export class WorkspaceStore {
    * workspace was restored to its state before a move.
    */
   conversationTargets(conversationId: string, live?: LiveDirectories): ConversationTarget[] {
-    return this.catalog()
-      .entries.filter(({ state, path }) => state === 'ready' && this.namedConversations(path).has(conversationId))
-      .flatMap(({ workspaceId }) => this.conversationIn(workspaceId, conversationId, live) ?? []);
+    return this.holders(conversationId).flatMap(
+      ({ workspaceId }) => this.conversationIn(workspaceId, conversationId, live) ?? [],
+    );
+  }
+
+  private holders(conversationId: string): WorkspaceEntry[] {
+    const isHolder = ({ state, path }: WorkspaceEntry) =>
+      state === 'ready' && this.namedConversations(path).has(conversationId);
+    return this.catalog().entries.filter(isHolder);
   }
 
   /** Returns the conversations that more than one workspace may name. */
-  sharedConversations(): Set<string> {
+  sharedConversations(live?: LiveDirectories): Set<string> {
     const named = new Set<string>();
     const shared = new Set<string>();
     for (const { state, path } of this.catalog().entries) {
       if (state !== 'ready') continue;
-      for (const id of this.namedConversations(path)) (named.has(id) ? shared : named).add(id);
+      for (const id of this.namedConversations(path, live)) (named.has(id) ? shared : named).add(id);
     }
     return shared;
   }
@@ -231,8 +289,11 @@ export class WorkspaceStore {
    * among hundreds of workspaces, only the manifest that mentions it is parsed completely, and the others are read
    * again only if they have changed.
    */
-  private namedConversations(directory: string): ReadonlySet<string> {
+  private namedConversations(directory: string, live?: LiveDirectories): ReadonlySet<string> {
+    const seen = live?.seen.get(directory)?.records;
+    if (seen) return new Set(seen.match(CONVERSATION_IDS));
     const file = join(directory, WORKSPACE_MANIFEST);
+    if (isSilent(directory)) return this.lastNamed.get(file)?.ids ?? new Set();
     try {
       const version = fileVersion(statSync(file, { bigint: true }));
       const known = this.lastNamed.get(file);
@@ -714,6 +775,12 @@ export class WorkspaceStore {
       });
     });
   }
+}
+
+function manifestVersion(directory: string): string {
+  const file = manifestFile(directory);
+  const info = statSync(file, { bigint: true, throwIfNoEntry: false });
+  return `${file} ${info && fileVersion(info)}`;
 }
 
 function manifestFile(directory: string): string {

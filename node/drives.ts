@@ -1,0 +1,199 @@
+import { type ChildProcess, execFile, fork } from 'node:child_process';
+import { once } from 'node:events';
+import { realpathSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { parse } from 'node:path';
+import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import { resolveAppPaths } from './app-paths.ts';
+import { childEnvironment } from './child-environment.ts';
+import type { ScoutAnswer, ScoutQuestion } from './drive-scout.ts';
+import { conflict, type Failure } from './failure.ts';
+import { comparablePath } from './path.ts';
+
+/**
+ * Which drives answer. One that has lost its connection doesn't refuse: whoever looks at it waits until it is back, and
+ * with the host everybody whom it serves. So whoever is about to look at folders that may be on other drives asks here
+ * first. What looks at them afterwards leaves out silent drives, and takes everything on them to be where it was. The
+ * drive with the user's own data is never asked, so this costs nothing where all folders are on it.
+ */
+
+/** A drive that gives no sign for so long is silent for everybody who doesn't want to work there. */
+export const PATIENCE_MS = 400;
+/** Disks that sleep need some seconds. */
+export const WAKING_MS = 30_000;
+const LIST_LIFETIME_MS = 1_000;
+const THREADS = '64';
+
+export interface SeenFolder {
+  /** The real path. */
+  place: string;
+  /** The text of the workspace's records. */
+  records?: string | undefined;
+}
+
+interface OpenQuestion {
+  folders: ReadonlySet<string>;
+  since: number;
+  lastSign: number;
+  isSilent: boolean;
+  isAnswered: boolean;
+  answered: Promise<void>;
+  end(): void;
+}
+
+/** There is one for each drive at most. */
+const questions = new Map<string, OpenQuestion>();
+/** Folders on other drives, as of the last answer. */
+const seen = new Map<string, SeenFolder>();
+/** The places of all drives, the longest first, and the one with the user's own data. */
+let drives: { since: number; all: readonly string[]; own?: string } = { since: Number.NEGATIVE_INFINITY, all: [] };
+let scout: Promise<ChildProcess> | undefined;
+
+/** Returns when all drives with these folders have answered, or have given no sign for so long. */
+export async function askDrives(folders: Iterable<string>, patienceMs = PATIENCE_MS): Promise<void> {
+  if (performance.now() - drives.since > LIST_LIFETIME_MS) {
+    const all = (await mountPoints().catch(() => [])).map(comparablePath);
+    drives = { since: performance.now(), all: all.sort((one, other) => other.length - one.length) };
+    drives.own = driveOf(resolveAppPaths().userDataDir);
+  }
+  const foldersOn = new Map<string, string[]>();
+  for (const folder of folders) {
+    const drive = otherDriveOf(folder);
+    if (drive !== undefined) foldersOn.set(drive, [...(foldersOn.get(drive) ?? []), folder]);
+  }
+  await Promise.all([...foldersOn].map(([drive, wanted]) => askDrive(drive, wanted, patienceMs)));
+}
+
+/** Whether whoever looked at this path now would wait for its drive. */
+export function isSilent(path: string): boolean {
+  return questions.size > 0 && questions.get(otherDriveOf(path) ?? '')?.isSilent === true;
+}
+
+/**
+ * Returns the folder's real path, or the given one if it is gone. On other drives, this is what their last answer said.
+ */
+export function placeOf(folder: string): string {
+  if (otherDriveOf(folder) !== undefined) return seen.get(folder)?.place ?? folder;
+  try {
+    // The native function needs one call, instead of one for each folder above.
+    return realpathSync.native(folder);
+  } catch {
+    return folder;
+  }
+}
+
+/** Returns what other drives said about these folders when they were asked last. */
+export function lastSeen(folders: readonly string[]): ReadonlyMap<string, SeenFolder> {
+  const isSeen = (folder: string) => otherDriveOf(folder) !== undefined && seen.has(folder);
+  return new Map(folders.filter(isSeen).map((folder) => [folder, seen.get(folder) as SeenFolder]));
+}
+
+export function silentDrive(path: string): Failure {
+  return conflict(
+    'workspace_drive_silent',
+    `The drive with ${path} doesn’t answer. Check its connection. Everything opens again as soon as it is back.`,
+  );
+}
+
+async function askDrive(drive: string, folders: readonly string[], patienceMs: number): Promise<void> {
+  const now = performance.now();
+  for (;;) {
+    scout ??= startScout();
+    const started = await scout;
+    const question = questions.get(drive) ?? ask(started, drive, folders);
+    await waitFor(question, patienceMs);
+    if (!question.isAnswered) return;
+    // What was asked earlier may not know the latest changes.
+    if (question.since >= now && folders.every((folder) => question.folders.has(folder))) return;
+  }
+}
+
+async function waitFor(question: OpenQuestion, patienceMs: number): Promise<void> {
+  for (;;) {
+    // While this process was busy, signs may have come that it hasn't read yet.
+    for (let turn = 0; turn < 2; turn++) await nextTurn();
+    const restMs = question.lastSign + patienceMs - performance.now();
+    if (question.isAnswered) return;
+    if (restMs <= 0) break;
+    await Promise.race([question.answered, pause(restMs, undefined, { ref: false })]);
+  }
+  question.isSilent = true;
+}
+
+function ask(started: ChildProcess, drive: string, folders: readonly string[]): OpenQuestion {
+  let end = () => {};
+  const answered = new Promise<void>((resolve) => {
+    end = resolve;
+  });
+  const question: OpenQuestion = {
+    folders: new Set(folders),
+    since: performance.now(),
+    lastSign: performance.now(),
+    isSilent: false,
+    isAnswered: false,
+    answered,
+    end() {
+      question.isAnswered = true;
+      questions.delete(drive);
+      end();
+    },
+  };
+  questions.set(drive, question);
+  for (const folder of folders) seen.delete(folder);
+  started.send({ drive, folders } satisfies ScoutQuestion, () => {});
+  return question;
+}
+
+async function startScout(): Promise<ChildProcess> {
+  const started = fork(new URL('./drive-scout.js', import.meta.url), {
+    env: childEnvironment({ UV_THREADPOOL_SIZE: THREADS }),
+    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+  });
+  started.on('message', ({ drive, folder, place, records, isLast }: ScoutAnswer) => {
+    const question = questions.get(drive);
+    if (!question) return;
+    question.lastSign = performance.now();
+    question.isSilent = false;
+    if (folder !== undefined && place !== undefined) seen.set(folder, { place, records });
+    if (isLast) question.end();
+  });
+  const ended = new Promise<void>((resolve) => {
+    started.on('error', () => resolve()).on('exit', () => resolve());
+  });
+  ended.then(() => {
+    scout = undefined;
+    for (const question of questions.values()) question.end();
+  });
+  started.unref();
+  started.channel?.unref();
+  // What is sent before a program listens may be lost.
+  await Promise.race([once(started, 'message'), ended]);
+  return started;
+}
+
+/** Returns the drive of a path, or nothing if it is the one with the user's own data. */
+function otherDriveOf(path: string): string | undefined {
+  const drive = driveOf(path);
+  return drive === (drives.own ?? drive) ? undefined : drive;
+}
+
+function driveOf(path: string): string {
+  const place = comparablePath(path);
+  return drives.all.find((drive) => place.startsWith(drive)) ?? parse(place).root;
+}
+
+async function mountPoints(): Promise<string[]> {
+  if (process.platform === 'linux') {
+    const lines = (await readFile('/proc/self/mountinfo', 'latin1')).trim().split('\n');
+    return lines.map((line) => {
+      const place = (line.split(' ')[4] ?? '').replace(/\\(\d{3})/g, (_, code) =>
+        String.fromCharCode(Number(`0o${code}`)),
+      );
+      return Buffer.from(place, 'latin1').toString();
+    });
+  }
+  if (process.platform !== 'darwin') return [];
+  const { stdout } = await promisify(execFile)('/sbin/mount');
+  return stdout.split('\n').flatMap((line) => / on (\/.*) \([^(]*\)$/.exec(line)?.[1] ?? []);
+}

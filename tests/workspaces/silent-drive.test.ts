@@ -1,0 +1,67 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import { createConversation, openConversation, spoken, succeed, useModel } from '../support/conversations.ts';
+import { createHome, eventually, startHost } from '../support/host.ts';
+
+let server: ModelServer;
+beforeAll(async () => {
+  server = await startModelServer([]);
+});
+afterAll(() => server.close());
+
+// Which folders are on drives of their own is known from the system's list, which is only simulated for Linux.
+test.runIf(process.platform === 'linux')(
+  'a drive that hangs holds up only its own project',
+  async () => {
+    const home = createHome();
+    const drive = join(home, 'drive');
+    const silence = join(home, 'silence');
+    const directory = join(drive, 'bridge');
+    mkdirSync(directory, { recursive: true });
+    const options = {
+      home,
+      nodeParameters: ['--import', new URL('../support/silent-drive-preload.mjs', import.meta.url).href],
+      env: { ORBANQUEL_DRIVE: drive, ORBANQUEL_SILENCE: silence },
+    };
+    const listed = async () => {
+      const { workspaces } = await succeed(host, 'GET', '/api/workspaces');
+      return workspaces.map(({ path, error }: { path: string; error: { code: string } | null }) => [path, error?.code]);
+    };
+
+    let host = await startHost(options);
+    useModel(host, server.baseUrl);
+    await host.isReady();
+    const far = await openConversation(
+      host,
+      await createConversation(host, { workspace: { kind: 'folder', name: 'Bridge', directory } }),
+    );
+    await far.say('Count the lorries');
+    await far.settled();
+    const near = await createConversation(host);
+    const said = spoken(await far.snapshot());
+
+    writeFileSync(silence, '');
+    for (let start = 0; start < 2; start += 1) {
+      const talk = await openConversation(host, near);
+      await talk.say(`Count the trams ${start}`);
+      await talk.settled();
+      await createConversation(host);
+      expect(await listed()).toContainEqual([directory, 'workspace_drive_silent']);
+      expect(await host.stop()).toBe(0);
+      host = await startHost(options);
+      await host.isReady();
+    }
+
+    // This waits until the drive is back.
+    const snapshot = succeed(host, 'GET', `${far.path}/snapshot`);
+    await eventually('the drive is missed', async () =>
+      (await listed()).some(([, code]: string[]) => code !== undefined),
+    );
+    rmSync(silence);
+    expect(spoken(await snapshot)).toEqual(said);
+    expect(await listed()).toContainEqual([directory, undefined]);
+  },
+  120_000,
+);
