@@ -9,6 +9,8 @@ import { join } from 'node:path';
 export interface ScoutQuestion {
   drive: string;
   folders: readonly string[];
+  /** Whether the records of the folders are wanted, too. That takes several times as long. */
+  withRecords: boolean;
 }
 
 /** Each answer is a sign that the drive is there. The very first one belongs to none: the scout is ready. */
@@ -26,11 +28,12 @@ const RECORDS = '.brelk/workspace.json';
 /** Larger ones are left to whoever opens that workspace. */
 const USUAL_BYTES = 4 * 1024 * 1024;
 
-process.on('message', async ({ drive, folders }: ScoutQuestion) => {
+process.on('message', async ({ drive, folders, withRecords }: ScoutQuestion) => {
   const tell = (answer: Omit<ScoutAnswer, 'drive'>) => process.connected && process.send?.({ drive, ...answer });
   const look = async (folder: string) => {
     const place = await realpath(folder);
     tell({ folder, place });
+    if (!withRecords) return;
     const file = join(place, RECORDS);
     const [real, info] = await Promise.all([realpath(file), stat(file)]);
     tell({});

@@ -25,6 +25,13 @@ export const WAKING_MS = 30_000;
 const LIST_LIFETIME_MS = 1_000;
 const THREADS = '64';
 
+interface Drive {
+  /** In comparable form. */
+  place: string;
+  /** A drive that was connected again gets a new one, where the system has any. */
+  id: string;
+}
+
 export interface SeenFolder {
   /** The real path. */
   place: string;
@@ -32,8 +39,10 @@ export interface SeenFolder {
   records?: string | undefined;
 }
 
-interface OpenQuestion {
-  folders: ReadonlySet<string>;
+/** What is asked of one drive. */
+type Wish = Omit<ScoutQuestion, 'drive'>;
+
+interface OpenQuestion extends Wish {
   since: number;
   lastSign: number;
   isSilent: boolean;
@@ -42,19 +51,26 @@ interface OpenQuestion {
   end(): void;
 }
 
-/** There is one for each drive at most. */
+/** There is one for each drive at most, because each holds a thread until the drive answers. */
 const questions = new Map<string, OpenQuestion>();
 /** Folders on other drives, as of the last answer. */
 const seen = new Map<string, SeenFolder>();
-/** The places of all drives, the longest first, and the one with the user's own data. */
-let drives: { since: number; all: readonly string[]; own?: string } = { since: Number.NEGATIVE_INFINITY, all: [] };
+/** All drives, the ones with the longest paths first, and the one with the user's own data. */
+let drives: { since: number; all: readonly Drive[]; own?: string } = { since: Number.NEGATIVE_INFINITY, all: [] };
 let scout: Promise<ChildProcess> | undefined;
 
-/** Returns when all drives with these folders have answered, or have given no sign for so long. */
-export async function askDrives(folders: Iterable<string>, patienceMs = PATIENCE_MS): Promise<void> {
+/**
+ * Returns when all drives with these folders have answered, or have given no sign for so long. Only who wants to read
+ * the workspaces' records needs to wait for them.
+ */
+export async function askDrives(
+  folders: Iterable<string>,
+  { patienceMs = PATIENCE_MS, withRecords = false } = {},
+): Promise<void> {
   if (performance.now() - drives.since > LIST_LIFETIME_MS) {
-    const all = (await mountPoints().catch(() => [])).map(comparablePath);
-    drives = { since: performance.now(), all: all.sort((one, other) => other.length - one.length) };
+    const found = await connectedDrives().catch(() => []);
+    const all = found.map(({ place, id }) => ({ place: comparablePath(place), id }));
+    drives = { since: performance.now(), all: all.sort((one, other) => other.place.length - one.place.length) };
     drives.own = driveOf(resolveAppPaths().userDataDir);
   }
   const foldersOn = new Map<string, string[]>();
@@ -62,7 +78,9 @@ export async function askDrives(folders: Iterable<string>, patienceMs = PATIENCE
     const drive = otherDriveOf(folder);
     if (drive !== undefined) foldersOn.set(drive, [...(foldersOn.get(drive) ?? []), folder]);
   }
-  await Promise.all([...foldersOn].map(([drive, wanted]) => askDrive(drive, wanted, patienceMs)));
+  await Promise.all(
+    [...foldersOn].map(([drive, wanted]) => askDrive(drive, { folders: wanted, withRecords }, patienceMs)),
+  );
 }
 
 /** Whether whoever looked at this path now would wait for its drive. */
@@ -96,17 +114,21 @@ export function silentDrive(path: string): Failure {
   );
 }
 
-async function askDrive(drive: string, folders: readonly string[], patienceMs: number): Promise<void> {
+async function askDrive(drive: string, wish: Wish, patienceMs: number): Promise<void> {
   const now = performance.now();
   for (;;) {
     scout ??= startScout();
     const started = await scout;
-    const question = questions.get(drive) ?? ask(started, drive, folders);
+    const question = questions.get(drive) ?? ask(started, drive, wish);
     await waitFor(question, patienceMs);
     if (!question.isAnswered) return;
     // What was asked earlier may not know the latest changes.
-    if (question.since >= now && folders.every((folder) => question.folders.has(folder))) return;
+    if (question.since >= now && includes(question, wish)) return;
   }
+}
+
+function includes(question: Wish, { folders, withRecords }: Wish): boolean {
+  return question.withRecords >= withRecords && folders.every((folder) => question.folders.includes(folder));
 }
 
 async function waitFor(question: OpenQuestion, patienceMs: number): Promise<void> {
@@ -121,13 +143,13 @@ async function waitFor(question: OpenQuestion, patienceMs: number): Promise<void
   question.isSilent = true;
 }
 
-function ask(started: ChildProcess, drive: string, folders: readonly string[]): OpenQuestion {
+function ask(started: ChildProcess, drive: string, wish: Wish): OpenQuestion {
   let end = () => {};
   const answered = new Promise<void>((resolve) => {
     end = resolve;
   });
   const question: OpenQuestion = {
-    folders: new Set(folders),
+    ...wish,
     since: performance.now(),
     lastSign: performance.now(),
     isSilent: false,
@@ -140,8 +162,8 @@ function ask(started: ChildProcess, drive: string, folders: readonly string[]): 
     },
   };
   questions.set(drive, question);
-  for (const folder of folders) seen.delete(folder);
-  started.send({ drive, folders } satisfies ScoutQuestion, () => {});
+  for (const folder of wish.folders) seen.delete(folder);
+  started.send({ drive, ...wish } satisfies ScoutQuestion, () => {});
   return question;
 }
 
@@ -179,21 +201,23 @@ function otherDriveOf(path: string): string | undefined {
 }
 
 function driveOf(path: string): string {
-  const place = comparablePath(path);
-  return drives.all.find((drive) => place.startsWith(drive)) ?? parse(place).root;
+  const folder = comparablePath(path);
+  return drives.all.find(({ place }) => folder.startsWith(place))?.id ?? parse(folder).root;
 }
 
-async function mountPoints(): Promise<string[]> {
+async function connectedDrives(): Promise<Drive[]> {
   if (process.platform === 'linux') {
+    // Names are bytes, and blanks in them are written as numbers.
     const lines = (await readFile('/proc/self/mountinfo', 'latin1')).trim().split('\n');
     return lines.map((line) => {
-      const place = (line.split(' ')[4] ?? '').replace(/\\(\d{3})/g, (_, code) =>
-        String.fromCharCode(Number(`0o${code}`)),
-      );
-      return Buffer.from(place, 'latin1').toString();
+      const [id = '', , , , written = ''] = line.split(' ');
+      const place = written.replace(/\\(\d{3})/g, (_, code) => String.fromCharCode(Number(`0o${code}`)));
+      return { place: Buffer.from(place, 'latin1').toString(), id };
     });
   }
+  // On Windows, every path begins with its drive.
   if (process.platform !== 'darwin') return [];
   const { stdout } = await promisify(execFile)('/sbin/mount');
-  return stdout.split('\n').flatMap((line) => / on (\/.*) \([^(]*\)$/.exec(line)?.[1] ?? []);
+  const places = stdout.split('\n').flatMap((line) => / on (\/.*) \([^(]*\)$/.exec(line)?.[1] ?? []);
+  return places.map((place) => ({ place, id: place }));
 }

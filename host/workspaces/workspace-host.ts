@@ -140,7 +140,8 @@ export class WorkspaceHost {
   async workspace(workspaceId: string): Promise<WorkspaceIndexEntry> {
     const { store, migration } = this.collaborators;
     migration.assertSystemReady();
-    return this.indexReader.projectWorkspace(workspaceId, migration.read(), store.catalog());
+    const live = await store.lookAround();
+    return this.indexReader.projectWorkspace(workspaceId, migration.read(), store.catalog(), live);
   }
 
   async search(query: string, signal: AbortSignal): Promise<{ results: ConversationSearchResult[] }> {

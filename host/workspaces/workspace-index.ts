@@ -103,7 +103,7 @@ export class WorkspaceIndexReader {
     catalog: WorkspaceCatalog,
     live?: LiveDirectories,
     histories = this.listedHistories(),
-    shared = this.options.store.sharedConversations(),
+    shared = this.options.store.sharedConversations(live),
   ): Promise<WorkspaceIndexEntry> {
     const item = inventory.items.find((candidate) => candidate.workspaceId === workspaceId);
     const entry = catalog.entries.find((candidate) => candidate.workspaceId === workspaceId);

@@ -104,21 +104,19 @@ export class WorkspaceStore {
    * Must come before anything that looks at the folders of several workspaces. The ones on drives that don't answer in
    * time then count as being where the list remembers them.
    */
-  async askDrives(patienceMs?: number): Promise<void> {
+  async askDrives(options?: Parameters<typeof askDrives>[1]): Promise<void> {
     const entries = this.catalog().entries.filter(({ state }) => state !== 'deleted');
-    await askDrives(
-      entries.map(({ path }) => path),
-      patienceMs,
-    );
+    const folders = entries.map(({ path }) => path);
+    await askDrives(folders, options);
   }
 
   /** Must come before anything that looks at a conversation's folder. If its drive is asleep, this waits for it. */
   async reach(conversationId: string, patienceMs = WAKING_MS): Promise<void> {
     const own = this.ownWorkspace(conversationId);
-    if (own) await askDrives([own.path], patienceMs);
+    if (own) await askDrives([own.path], { patienceMs, withRecords: true });
     if (own && (isSilent(own.path) || this.namedConversations(own.path).has(conversationId))) return;
-    await this.askDrives();
-    if (this.holders(conversationId).length === 0) await this.askDrives(patienceMs);
+    await this.askDrives({ withRecords: true });
+    if (this.holders(conversationId).length === 0) await this.askDrives({ patienceMs });
   }
 
   /** Returns the places of all workspaces, for code that reads several of them at once. */
@@ -128,7 +126,7 @@ export class WorkspaceStore {
 
   /** Also for code that reads several workspaces, but only to show them: it may be some seconds old when it is used. */
   async lookAround(): Promise<LiveDirectories> {
-    await this.askDrives();
+    await this.askDrives({ withRecords: true });
     const { entries } = this.catalog();
     return new LiveDirectories(entries, lastSeen(entries.map(({ path }) => path)));
   }

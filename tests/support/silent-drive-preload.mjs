@@ -26,7 +26,7 @@ for (const name of Object.keys(promises)) {
   promises[name] = async (path, ...others) => {
     while (isSilent(path)) await new Promise((resolve) => setTimeout(resolve, 20));
     const result = await later(path, ...others);
-    return path === '/proc/self/mountinfo' ? `${result}0 0 0:0 / ${drive} rw - fuse drive rw\n` : result;
+    return path === '/proc/self/mountinfo' ? `${result}1000000 0 0:0 / ${drive} rw - fuse drive rw\n` : result;
   };
 }
 syncBuiltinESMExports();
