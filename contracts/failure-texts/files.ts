@@ -5,7 +5,11 @@ export const FILE_FAILURES = [
   ['不是目录。', 'Not a directory'],
   ['不是可预览的图片。', 'Not a previewable image'],
   ['二进制文件无法以文本预览。', 'Binary files cannot be previewed as text'],
-  ['文件过大，无法预览（上限 {{limit}} 字节）。', 'File is too large to preview (limit {{limit}} bytes)'],
+  [
+    '文件过大，无法预览（上限 {{limit}} 字节）。可下载或使用系统应用打开。',
+    'The file is too large for a preview (limit {{limit}} bytes). Download it or open it in a system app.',
+    'File is too large to preview (limit {{limit}} bytes)',
+  ],
   ['文件已损坏。', 'The file is damaged.'],
   ['文件解压后过大，无法预览。', 'The file unpacks to more than can be shown.'],
   ['文件路径无效。', 'Invalid file path.'],

@@ -1,5 +1,5 @@
-import { type Dirent, existsSync } from 'node:fs';
-import { readdir, readFile, realpath, stat } from 'node:fs/promises';
+import type { Dirent } from 'node:fs';
+import { access, readdir, readFile, realpath, stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { basename, extname, join, resolve } from 'node:path';
 import { decodeText } from '../../contracts/text-encoding.ts';
@@ -116,11 +116,18 @@ async function listedFile(directory: string, entry: Dirent, root: string): Promi
     const info = await stat(path);
     const { size, mtimeMs } = info;
     const isDirectory = info.isDirectory();
-    if (isDirectory && existsSync(join(path, ENVIRONMENT_FILE))) return undefined;
+    if (isDirectory && (await isPresent(join(path, ENVIRONMENT_FILE)))) return undefined;
     return { name: entry.name, path, isDirectory, size: isDirectory ? null : size, mtime: mtimeMs };
   } catch {
     return undefined; // The link is broken, or the user has no access to its target.
   }
+}
+
+function isPresent(path: string): Promise<boolean> {
+  return access(path).then(
+    () => true,
+    () => false,
+  );
 }
 
 /** Serves the content for a preview: text as it is, spreadsheets in Base64. */
@@ -179,6 +186,6 @@ export async function serveRawFile(
 
 /** Opens a file or a folder in the user's own program for it. */
 export async function openNative(path: string): Promise<void> {
-  if (!existsSync(path)) throw new Error('File not found');
+  if (!(await isPresent(path))) throw new Error('File not found');
   await openNativeTarget(path);
 }
