@@ -39,7 +39,11 @@ blockquote > :last-child > br { display: none; }
 .code-block-header { margin: 0 0 -1em; color: #6b7280; font-size: 7.5pt; }
 .task-list { padding-left: 1.2em; }
 .task-list-item { list-style: none; }
-.report-diagram svg { max-height: 110mm; }
+.report-diagram svg { max-height: 215mm; }
+.markdown-chunk:has(+ .markdown-chunk > .table-wrapper:first-child) { break-after: avoid; }
+.markdown-chunk:has(> :last-child > :is(img, svg):last-child):has(+ .markdown-chunk > p:first-child) { break-after: avoid; }
+p:has(> img) { break-inside: avoid; }
+table:has(td:not(.is-short)) td.is-short { word-break: keep-all; }
 .citation-marker { margin: 0 .12em; border: 0; background: #e8eef5; color: #1f4e79; font-weight: 600; }
 .foreign-picture { padding: 0; border: 0; background: none; color: #6b7280; font: italic 8.5pt sans-serif; }
 .katex svg, .katex img { max-width: none; margin: 0; }

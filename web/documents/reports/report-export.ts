@@ -12,15 +12,20 @@ export async function exportReportPdf(article: HTMLElement, title: string): Prom
   for (const mark of copy.querySelectorAll('.citation-unavailable')) mark.replaceWith(`[${mark.textContent}]`);
   fitTables([...article.querySelectorAll('table')], copy.querySelectorAll('table'));
   const copies = copy.querySelectorAll('img');
-  await Promise.all(
-    [...article.querySelectorAll('img')].map(async (image, index) => {
-      const address = image.getAttribute('src');
-      if (!address || address.startsWith('data:')) return;
-      const name = pictureName(image) || String(index + 1);
-      const failure = new Error(i18n.t('document.pictureMissing', { name }));
-      copies[index]?.setAttribute('src', await imageAsDataUrl(image, failure));
-    }),
-  );
+  const pictures: { copy: HTMLImageElement; content: Blob }[] = [];
+  // One after the other, because a page can't hold dozens of unpacked photographs.
+  for (const [index, image] of [...article.querySelectorAll('img')].entries()) {
+    const address = image.getAttribute('src');
+    const copied = copies[index];
+    if (!copied || !address || address.startsWith('data:')) continue;
+    const name = pictureName(image) || String(index + 1);
+    const failure = new Error(i18n.t('document.pictureMissing', { name }));
+    pictures.push({ copy: copied, content: await contentOf(image, failure) });
+  }
+  const share = largestShare(pictures.map(({ content }) => content.size));
+  for (const { copy: copied, content } of pictures) {
+    copied.setAttribute('src', await asDataUrl(content.size > share ? await smallerPicture(content, share) : content));
+  }
   const style = document.createElement('style');
   style.textContent = await printStyles();
   copy.prepend(style);
@@ -34,22 +39,34 @@ export function pictureName({ alt, src, dataset }: HTMLImageElement): string {
   return dataset.missing ?? [alt, file].filter(Boolean).join(' · ');
 }
 
-/** Enough for the width of a printed page. Otherwise a report's photographs could be more than the printer accepts. */
+/** Enough for the width of a printed page. */
 const MAXIMUM_PIXELS = 3_000_000;
+/** What all pictures of a report may have together. The printer accepts slightly more. */
+const MAXIMUM_BYTES = 26 * 1024 * 1024;
+
+/** Returns the size above which pictures must become smaller, so that all of them together fit. */
+function largestShare(sizes: readonly number[]): number {
+  let room = MAXIMUM_BYTES;
+  for (const [index, size] of sizes.toSorted((one, other) => one - other).entries()) {
+    const share = room / (sizes.length - index);
+    if (size > share) return share;
+    room -= size;
+  }
+  return Number.POSITIVE_INFINITY;
+}
 
 /** Returns the image as it is shown or, if the page may not read that, as it is downloaded. */
-export async function imageAsDataUrl(image: HTMLImageElement, failure: Error): Promise<string> {
+async function contentOf(image: HTMLImageElement, failure: Error): Promise<Blob> {
   const { complete, naturalWidth, naturalHeight } = image;
   const scale = Math.sqrt(MAXIMUM_PIXELS / (naturalWidth * naturalHeight));
   if (complete && naturalWidth && naturalHeight && scale >= 1) {
+    const canvas = document.createElement('canvas');
+    canvas.width = naturalWidth;
+    canvas.height = naturalHeight;
     try {
-      const canvas = document.createElement('canvas');
-      canvas.width = naturalWidth;
-      canvas.height = naturalHeight;
-      const context = canvas.getContext('2d');
-      if (!context) throw new Error('Canvas is unavailable');
-      context.drawImage(image, 0, 0);
-      return canvas.toDataURL();
+      canvas.getContext('2d')?.drawImage(image, 0, 0);
+      const shown = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve));
+      if (shown) return shown;
     } catch {
       // Images from other origins can't be read.
     }
@@ -58,25 +75,35 @@ export async function imageAsDataUrl(image: HTMLImageElement, failure: Error): P
   if (!response.ok) throw failure;
   const fetched = await response.blob();
   const isPhotograph = scale < 1 && /jpeg|png|webp/.test(fetched.type);
-  const picture = isPhotograph ? await smallerPicture(fetched, naturalWidth * scale, naturalHeight * scale) : fetched;
+  return isPhotograph ? asPhotograph(fetched, scale) : fetched;
+}
+
+/** Pictures of maps and charts that are stored without loss are often small enough as photographs. */
+async function smallerPicture(picture: Blob, size: number): Promise<Blob> {
+  if (picture.type.includes('svg')) return picture;
+  const photograph = picture.type === 'image/jpeg' ? picture : await asPhotograph(picture, 1);
+  return photograph.size > size ? asPhotograph(photograph, Math.sqrt(size / photograph.size)) : photograph;
+}
+
+/** Converts the image in the background, so that the page isn't blocked. */
+async function asPhotograph(picture: Blob, scale: number): Promise<Blob> {
+  const whole = await createImageBitmap(picture);
+  const canvas = new OffscreenCanvas(Math.round(whole.width * scale), Math.round(whole.height * scale));
+  const context = canvas.getContext('2d');
+  if (!context) return picture;
+  context.fillStyle = '#fff';
+  context.fillRect(0, 0, canvas.width, canvas.height);
+  context.imageSmoothingQuality = 'medium';
+  context.drawImage(whole, 0, 0, canvas.width, canvas.height);
+  whole.close();
+  return canvas.convertToBlob({ type: 'image/jpeg', quality: 0.88 });
+}
+
+function asDataUrl(picture: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
     reader.onload = () => resolve(String(reader.result));
     reader.onerror = () => reject(new Error(i18n.t('workspace.imageConvertFailed')));
     reader.readAsDataURL(picture);
   });
-}
-
-/** Resizes the image in the background, so that the page isn't blocked. */
-async function smallerPicture(picture: Blob, width: number, height: number): Promise<Blob> {
-  const size = { resizeWidth: Math.round(width), resizeHeight: Math.round(height) };
-  const bitmap = await createImageBitmap(picture, { ...size, resizeQuality: 'medium' });
-  const canvas = new OffscreenCanvas(bitmap.width, bitmap.height);
-  const context = canvas.getContext('2d');
-  if (!context) return picture;
-  context.fillStyle = '#fff';
-  context.fillRect(0, 0, bitmap.width, bitmap.height);
-  context.drawImage(bitmap, 0, 0);
-  bitmap.close();
-  return canvas.convertToBlob({ type: 'image/jpeg', quality: 0.88 });
 }

@@ -8,6 +8,7 @@ test.each([
   ['US$ 5.2 million in 2025 and US$ 7.9 million in 2026, or from $3.00 to $5.00', []],
   ['$5 per US$ invested, 5$ or 6$, $5 and \\$6', []],
   ['$ 4 m, $ 5 m and $ 6 m', []],
+  ['$12 per `$/km` unit', []],
   ['from $5 and $x$ to $y$', ['x', 'y']],
   ['票价$2元，延误$d$；造价$4.2m（折现率$r$）；单位为$，系数$k$；$5和$n$；$x=1，2$', ['d', 'r', 'k', 'n', 'x=1，2']],
   ['CO$_2$, 10$^3$, 3$\\times$4, 其中$d$为延误', ['_2', '^3', '\\times', 'd']],

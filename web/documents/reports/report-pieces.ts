@@ -12,7 +12,7 @@ export interface ReportPiece {
 const APPENDED = /\$([_^\\][^$\n]*)\$/u.source;
 /** A dollar sign after a letter or before a digit belongs to an amount of money, and so do both in "$5到$ 6". */
 const INLINE =
-  /(?<![\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{N}])\$(?!\s?\d[^$\n]*\$\s\d)([^$\n]+)\$(?!\d)/u.source;
+  /(?<![\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{N}])\$(?!\s?\d[^$\n]*\$\s\d)([^$\n`]+)\$(?!\d)/u.source;
 /** The other signs of TeX: `\[ … \]` or an environment on lines of their own, and `\( … \)`. */
 const TEX =
   /(?<=^[ \t]*)(?:\\\[([\s\S]{1,4000}?)\\\]|(\\begin\{(?:align|equation|gather)\*?\}[\s\S]{1,4000}?\\end\{\w+\*?\}))(?=[ \t.,;，。；]*$)|\\\(([^\n]{1,1000}?)\\\)/u
