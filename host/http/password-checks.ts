@@ -105,9 +105,9 @@ async function callerOf({ socket, headers }: IncomingMessage): Promise<Caller> {
       .at(-1),
   );
   const user = await userOf(socket);
-  const peer = user === undefined ? network(address) : `account ${user}`;
+  const peer = user === undefined ? network(address, SITE) : `account ${user}`;
   const program = headers['user-agent']?.slice(0, LONGEST_NAME);
-  return { peer, traits: [network(visitor), visitor, `program ${program}`] };
+  return { peer, traits: [network(visitor, SITE), network(visitor, HOUSEHOLD), visitor, `program ${program}`] };
 }
 
 function namesOf({ peer, traits }: Caller): string[] {
@@ -131,12 +131,16 @@ function plainAddress(text = ''): string {
 }
 
 /**
- * A single customer of an internet provider has 2^64 IPv6 addresses, and every account of a machine 16 million that begin
- * with 127.
+ * The groups of an IPv6 address that all addresses of one customer have in common. Every household has 2^64 of them, and
+ * offices and rented servers have 65,536 times as many.
  */
-function network(address: string): string {
+const HOUSEHOLD = 4;
+const SITE = 3;
+
+/** Every account of a machine has 16 million addresses that begin with 127. */
+function network(address: string, groups: number): string {
   if (address.startsWith('127.')) return 'this machine';
   if (address.includes('.')) return address;
   const [start = ''] = address.split('::', 1);
-  return [...start.split(':'), '0', '0', '0'].slice(0, 4).join(':');
+  return [...start.split(':'), '0', '0', '0'].slice(0, groups).join(':');
 }
