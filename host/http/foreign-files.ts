@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { Socket } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
 import { parseCookies } from './cookies.ts';
 
@@ -19,6 +20,8 @@ export class ForeignFiles {
   private readonly receipt = randomUUID();
   /** Browsers that are following the order. */
   private readonly clearing = new Set<string>();
+  /** Connections that have carried the order. A browser that keeps no cookies would otherwise get it with every answer. */
+  private readonly used = new WeakSet<Socket>();
 
   /**
    * Adds the order to an answer if the browser hasn't followed it yet. Clearing a large cache takes seconds, and the
@@ -30,7 +33,7 @@ export class ForeignFiles {
     const cookies = parseCookies(req.headers.cookie);
     // Browsers send cookies to every port, and another host may have set its own.
     const receiptCookie = `brelk_cleared_${socket.localPort}`;
-    if (cookies.get(receiptCookie) === this.receipt) return;
+    if (cookies.get(receiptCookie) === this.receipt || this.used.has(socket)) return;
     const browser = cookies.get(BROWSER_COOKIE);
     if (browser !== undefined && isOffered && !socket.destroyed) {
       this.clearing.add(browser);
@@ -41,6 +44,7 @@ export class ForeignFiles {
       }
       if (this.clearing.has(browser)) return;
     }
+    this.used.add(socket);
     res.setHeader('Clear-Site-Data', '"cache"');
     res.appendHeader('Set-Cookie', `${receiptCookie}=${this.receipt}; Path=/; HttpOnly; SameSite=Strict`);
   }

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { createServer, type RequestListener, type Server } from 'node:http';
+import { Agent, createServer, get, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, test } from 'vitest';
 import { newPage } from '../support/browser.ts';
@@ -127,6 +127,19 @@ test("what a browser has cached for this port doesn't replace the workbench", as
   await browser.goto(address);
   await browser.waitForSelector('#root *');
   await browser.context().close();
+});
+
+test('a browser that keeps no cookies clears its cache once a connection, not with every answer', async () => {
+  const host = await startHost();
+  const agent = new Agent({ keepAlive: true, maxSockets: 1 });
+  const order = () =>
+    new Promise((resolve) => {
+      get(`${host.url}/api/health`, { agent }, (answer) => {
+        answer.resume().on('end', () => resolve(answer.headers['clear-site-data']));
+      });
+    });
+  expect([await order(), await order()]).toEqual(['"cache"', undefined]);
+  agent.destroy();
 });
 
 test.runIf(CAN_ACT_AS_OTHERS)(
