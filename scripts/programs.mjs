@@ -15,8 +15,10 @@ export const PYTHON_VERSIONS = ['3.11', '3.12', '3.13', '3.14'];
 const LOWEST_PYTHON = PYTHON_VERSIONS[0];
 const NEWEST_PYTHON = PYTHON_VERSIONS.at(-1);
 export const SUPPORTED_PYTHON = `Python ${LOWEST_PYTHON} to ${NEWEST_PYTHON}`;
-export const IS_RECENT_PYTHON = `sys.version_info[:2] >= (${LOWEST_PYTHON.replace('.', ', ')})`;
-const IS_SUPPORTED_PYTHON = `${IS_RECENT_PYTHON} and sys.version_info[:2] <= (${NEWEST_PYTHON.replace('.', ', ')})`;
+const IS_RECENT_PYTHON = `sys.version_info[:2] >= (${LOWEST_PYTHON.replace('.', ', ')})`;
+/** Windows hides from all others what a Python from its store writes below AppData, where tasks lie by default. */
+export const IS_USABLE_PYTHON = `${IS_RECENT_PYTHON} and 'WindowsApps' not in sys.base_prefix`;
+const IS_SUPPORTED_PYTHON = `${IS_USABLE_PYTHON} and sys.version_info[:2] <= (${NEWEST_PYTHON.replace('.', ', ')})`;
 const PYTHON_NAMES = ['python3', 'python', 'py', ...PYTHON_VERSIONS.toReversed().map((version) => `python${version}`)];
 
 const PROGRAMS = {
@@ -196,7 +198,7 @@ function installedPython() {
  * Windows and macOS have programs of this name that only offer to install Python, and Debian keeps the tools for
  * virtual environments in a separate package.
  */
-function isUsablePython(file, condition = IS_RECENT_PYTHON) {
+function isUsablePython(file, condition = IS_USABLE_PYTHON) {
   return isPythonThat(file, `import ensurepip, venv, sys; print(${condition})`, 'True');
 }
 

@@ -3,14 +3,14 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { isWritable } from './is-writable.mjs';
-import { IS_RECENT_PYTHON, programFile, SUPPORTED_PYTHON } from './programs.mjs';
+import { IS_USABLE_PYTHON, programFile, SUPPORTED_PYTHON } from './programs.mjs';
 
 const SYSTEM = 'f"{sys.platform}-{platform.machine()}-{sys.version_info.major}.{sys.version_info.minor}"';
 /** Succeeds if this Python can be used and has the libraries that it is given, each as its name or with its version. */
 const HAS_LIBRARIES = `
 import importlib.metadata, sys
 wanted = (library.partition("==") for library in sys.argv[1:])
-sys.exit(not (${IS_RECENT_PYTHON} and all(version in ("", importlib.metadata.version(name)) for name, _, version in wanted)))`;
+sys.exit(not (${IS_USABLE_PYTHON} and all(version in ("", importlib.metadata.version(name)) for name, _, version in wanted)))`;
 /** Some machines can reach only one of several package sources, or none, so this attempt is short. */
 const SHORT_ATTEMPT = ['--retries', '0', '--timeout', '5'];
 /** The first start is worth a longer wait, though not for a firewall behind which nobody ever answers. */
