@@ -72,7 +72,8 @@ async function installNodePackages() {
     stdio: ['ignore', 'inherit', 'pipe'],
     shell: process.platform === 'win32',
   });
-  const end = () => npm.kill();
+  // Asked to end, npm would go on for seconds and delete what the next start installs.
+  const end = () => npm.kill('SIGKILL');
   process.on('exit', end);
   let report = '';
   npm.stderr.setEncoding('utf8').on('data', (text) => {
