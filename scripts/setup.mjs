@@ -15,8 +15,9 @@ export const LOCK = join(ROOT, 'dist', '.types', 'at-work');
 const NEEDED_ROOM = '900 MB';
 export const FULL_DISK = `There isn't enough room on the disk: setting up needs ${NEEDED_ROOM}. Make room and start again.`;
 const NO_NETWORK = `The libraries can't be fetched, because the network doesn't answer. Connect this machine and start again.`;
+/** Without a network, some versions of npm only report a fault of their own. */
 const NETWORK_FAILURES =
-  /\b(ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|EHOSTUNREACH|ENETUNREACH|ERR_SOCKET_TIMEOUT|FETCH_ERROR)\b/;
+  /Exit handler never called|\b(ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|EHOSTUNREACH|ENETUNREACH|ERR_SOCKET_TIMEOUT|FETCH_ERROR)\b/;
 
 /** Prepares a fresh clone for building and running. It does nothing if everything is in place. */
 export function setup(needed, helpful) {
@@ -83,10 +84,11 @@ async function installNodePackages() {
   process.off('exit', end);
   // npm only warns of files that it could not write.
   const isIncomplete = report.includes('TAR_ENTRY_ERROR');
-  if (status === 0 && !isIncomplete) return;
+  if (status === 0 && !isIncomplete && hasNodePackages()) return;
   // Otherwise the next start might take what is there for complete.
   rmSync(join(ROOT, 'node_modules'), { recursive: true, force: true });
-  giveUp(explain(report));
+  // Others end as if they had installed everything.
+  giveUp(status === 0 && !isIncomplete ? NO_NETWORK : explain(report));
 }
 
 function explain(report) {
