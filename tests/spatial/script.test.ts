@@ -72,6 +72,15 @@ test.skipIf(!hasPythonLibraries).each(['EPSG:4549', 'EPSG:3857'])('a long road s
   for (const [, y] of sides) expect(Math.abs(y - PARALLEL) * METRES_A_DEGREE).toBeCloseTo(20, 0);
 });
 
+test.skipIf(!hasPythonLibraries)('a distance is in metres, also in a system that counts in feet', async () => {
+  const [longitude, latitude] = [-122.4, 37.8];
+  write('stop.geojson', ['Point', [longitude, latitude]]);
+  const parameters = { distanceMeters: 100, metricCrs: 'EPSG:2227', dissolve: false };
+  const [surroundings] = await run('buffer', ['stop.geojson'], parameters);
+  const north = Math.max(...(surroundings?.geometry.coordinates[0] ?? []).map(([, y]) => y));
+  expect(Math.abs((north - latitude) * METRES_A_DEGREE - 100)).toBeLessThan(1);
+});
+
 test.skipIf(!hasPythonLibraries)('a failure is one sentence', async () => {
   write('road.geojson', ['Point', [120, 31]]);
   const properties = `{"a":${'['.repeat(50_000)}${']'.repeat(50_000)}}`;
