@@ -5,6 +5,7 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
 import { MODULE_TYPE_LABELS } from '../shared/module-presentation.ts';
+import { formatMoment } from '../shared/moment.ts';
 import { focusWhileScrolling } from '../shared/scroll-focus.ts';
 import type { CapabilityEntry, NamedAsset } from './capability-catalog.ts';
 import { StatusChip } from './status-chip.tsx';
@@ -88,7 +89,7 @@ function ToolVerification({ diagnostics }: { diagnostics: readonly ToolDiagnosti
               <small>
                 {t('capability.tools.observation', {
                   revision: observedRevision,
-                  time: observedAt ? new Date(observedAt).toLocaleString(language) : t('capability.tools.timeUnknown'),
+                  time: observedAt ? formatMoment(observedAt, language) : t('capability.tools.timeUnknown'),
                 })}
               </small>
             )}

@@ -14,6 +14,7 @@ import { citationResourceUrl } from '../runtime/addresses.ts';
 import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
 import { documentFormatOf } from '../shared/documents.ts';
+import { formatMoment } from '../shared/moment.ts';
 import { OpenCurrentVersionButton } from '../shared/open-current-version-button.tsx';
 import { useDocumentOpener } from '../shared/openers.ts';
 import { focusWhileScrolling } from '../shared/scroll-focus.ts';
@@ -200,7 +201,7 @@ function SourceActions({
 }
 
 function SourceFacts({ source }: { source: SourceVersion }) {
-  const { t } = useTranslation();
+  const { t, language } = useTranslation();
   const { content, metadata = {}, acquiredAt, executionRef } = source;
   const facts: [string, string][] = [[t('citation.fixedVersion'), content.sha256]];
   if (content.kind === 'file') {
@@ -211,7 +212,7 @@ function SourceFacts({ source }: { source: SourceVersion }) {
     const label = t(composedKey(name));
     facts.push([label === name ? key : label, Array.isArray(value) ? value.join(t('common.comma')) : String(value)]);
   }
-  facts.push([t('citation.acquiredAt'), acquiredAt]);
+  facts.push([t('citation.acquiredAt'), formatMoment(acquiredAt, language)]);
   facts.push([
     t('citation.execution'),
     executionRef ? `${executionRef.operation} · ${executionRef.path}` : t('citation.noExecution'),

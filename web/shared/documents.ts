@@ -32,7 +32,9 @@ export function isDrawing(path: string): boolean {
   return /\.dxf$/i.test(path);
 }
 
-export function isOfficeFormat(format: unknown): format is 'docx' | 'xlsx' | 'pptx' {
+export type OfficeFormat = 'docx' | 'xlsx' | 'pptx';
+
+export function isOfficeFormat(format: unknown): format is OfficeFormat {
   return format === 'docx' || format === 'xlsx' || format === 'pptx';
 }
 

@@ -9,6 +9,7 @@ import { citationErrorCode } from '../../runtime/addresses.ts';
 import { loadAllCitations } from '../../runtime/citation-pages.ts';
 import { fileVersion } from '../../runtime/file-versions.ts';
 import { browserKernel } from '../../runtime/page.ts';
+import type { OfficeFormat } from '../../shared/documents.ts';
 import { documentResourceUrl, type ReadingFailure, readingFailure } from '../office/document-resource.ts';
 import { buildReportHtml, type RenderedReport } from './report-html.ts';
 
@@ -144,16 +145,18 @@ export function useReport(view: DocumentView, refreshes: number, beforeChange: (
   }
 
   async function load(signal: AbortSignal | undefined): Promise<ReportContent> {
-    if (view.format === 'pdf') {
+    const { format } = view;
+    if (format === 'pdf') {
       await proveReadable(signal);
-      return { format: 'pdf', readAt: performance.now() };
+      return { format, readAt: performance.now() };
     }
+    if (format !== 'csv' && format !== 'markdown') throw shownElsewhere(format);
     const [text, citations] = await Promise.all([
       readText(view),
       loadAllCitations(view.sessionId, signal).catch(() => undefined),
     ]);
-    if (view.format === 'csv') return { format: 'csv', rows: parseTable(text) };
-    return { format: 'markdown', text, citations, rendered: await buildReportHtml(text, view, citations) };
+    if (format === 'csv') return { format, rows: parseTable(text) };
+    return { format, text, citations, rendered: await buildReportHtml(text, view, citations) };
   }
 
   /** Checks that the file is available, because the PDF reader can't say why it isn't. */
@@ -164,6 +167,11 @@ export function useReport(view: DocumentView, refreshes: number, beforeChange: (
     const message = translation.t('document.loadFailed', { status: response.status });
     throw { message, ...(view.source && { code: citationErrorCode(response) }) };
   }
+}
+
+/** The compiler refuses this call for a new format, which needs a reader of its own. */
+function shownElsewhere(format: OfficeFormat): Error {
+  return new Error(`No report: ${format}`);
 }
 
 export function lacksSources({ citations, text }: MarkdownContent): boolean {
