@@ -63,7 +63,7 @@ test('a draw recorded by an earlier version is answered from its record', async 
     errorStatus: () => 500,
     errorMessage: String,
     sessions: { get: () => session },
-    workspaces: { target: () => ({ manifest: {} }) },
+    workspaces: { reach: async () => {}, target: () => ({ manifest: {} }) },
     validateToolRequest: new ToolRequests(fileURLToPath(new URL('../..', import.meta.url))).validateToolRequest,
     cadInvocations: new CadInvocations(executions, home, new CadService({ command: 'no-engine', args: [] }, '')),
   } as unknown as HttpServices & CadRouteServices;
