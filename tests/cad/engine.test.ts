@@ -11,6 +11,7 @@ import {
 } from '../../contracts/cad/cad.ts';
 import type { CadOperation } from '../../contracts/cad/cad-operations.ts';
 import type { ParseResult } from '../../contracts/diagnostic.ts';
+import { buildDrawing } from '../../web/cad/drawing-builder.ts';
 import { hasPythonLibraries, pythonFile } from '../support/python.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
@@ -256,6 +257,39 @@ doc.saveas("draft.dxf")`;
     // The library rounds to whole metres in files that it has saved before, which is right for 3,500 m.
     expect(await narrowed('dim.render()')).toEqual([['warning', ['4', '4', '4']]]);
     expect(await narrowed('pass')).toEqual([['warning', ['4.00', '4,00 m', '4', '4,000']]]);
+  });
+
+  test.each([
+    { letters: 'gbk', page: 'GB2312', texts: ['解放东路', '人行道'] },
+    { letters: 'gbk', page: 'ascii', texts: ['解放东路', '人行道'] },
+    { letters: 'big5', page: 'BIG5', texts: ['解放東路', '人行道'] },
+    { letters: 'big5', page: 'undefined', texts: ['解放東路', '人行道'] },
+    { letters: 'cp949', page: 'undefined', texts: ['서울특별시 강서구 중앙로', '방충망설치 교체공사'] },
+    { letters: 'cp1252', page: 'undefined', texts: ['Straße', 'für 3 m²'] },
+    { letters: 'cp850', page: 'dos850', texts: ['Straße', 'für Ø 3'] },
+    { letters: 'utf-8', page: 'ANSI_936', texts: ['解放东路', '人行道'] },
+  ])('shows texts in $letters under the name $page, which survive a change', async ({ letters, page, texts }) => {
+    const name = `${letters}-${page}`;
+    const path = join(workspace, 'cad', name, 'r1.dxf');
+    mkdirSync(dirname(path), { recursive: true });
+    const script = `
+import ezdxf, pathlib
+path = pathlib.Path("cad/${name}/r1.dxf")
+document = ezdxf.new("R2000", units=6)
+for text in [*${JSON.stringify(texts)}, "\\\\M+5C2B7"]: document.modelspace().add_text(text)
+document.saveas(path, encoding="${letters}")
+path.write_bytes(path.read_bytes().replace(b"ANSI_1252", b"${page}"))
+document = ezdxf.readfile(path)
+document.modelspace().add_text("新")
+document.saveas("draft.dxf")`;
+    expect(await output(['-c', script])).toMatchObject({ code: 0 });
+    const shown = (file: string) => buildDrawing(readFileSync(file)).texts.flatMap(({ lines }) => lines);
+    expect(shown(path)).toEqual([...texts, '路']);
+    const expectedSha256 = createHash('sha256').update(readFileSync(path)).digest('hex');
+    const base = { fileId: name, baseRevision: 1, expectedSha256, dryRun: false };
+    const candidate = { kind: 'commit-candidate', sourcePath: 'draft.dxf', candidateMode: 'based-on-current' };
+    const { out } = await run('draw', { ...candidate, ...base });
+    expect(shown(out('r2.dxf'))).toEqual([...texts, '路', '新']);
   });
 
   test('finds what is wrong with a drawing and shows it', async () => {

@@ -1,16 +1,19 @@
 /** Reads the texts of a drawing, which contain codes for formatting and special characters. */
 
+import { withLetters } from './text-encoding.ts';
+
 const SIGNS: Record<string, string> = { d: '°', p: '±', c: '⌀', '%': '%', u: '', o: '', k: '' };
 /** Codes after a caret. A space stands for the caret itself, and a letter for a control character. */
 const CONTROLS: Record<string, string> = { ' ': '^', I: ' ', J: ' ', M: '' };
 
 /** Replaces codes such as "%%d", and characters that are written as numbers or with a caret. */
 export function plainText(text: string): string {
-  return text
+  const plain = text
     .replace(/\^([ IJM])/g, (_, control: string) => CONTROLS[control] ?? '')
     .replace(/%%(\d{3})/g, (_, number) => String.fromCharCode(Number(number)))
-    .replace(/%%([a-z%])/gi, (all, sign: string) => SIGNS[sign.toLowerCase()] ?? all)
-    .replace(/\\U\+([0-9A-F]{4})/gi, (_, digits) => String.fromCharCode(Number.parseInt(digits, 16)));
+    .replace(/%%([a-z%])/gi, (all, sign: string) => SIGNS[sign.toLowerCase()] ?? all);
+  // Long texts are stored in pieces, and some end within such a number.
+  return withLetters(plain);
 }
 
 interface FormattedText {
@@ -52,7 +55,7 @@ export function formattedText(text: string): FormattedText {
     if ('\\{}'.includes(code)) plain += code;
     else if (code === 'P' || code === 'X' || code === 'N') plain += '\n';
     else if (code === '~') plain += '\u00a0';
-    else if (code === 'U') plain += '\\U';
+    else if (code === 'U' || code === 'M') plain += `\\${code}`;
     else if ('LlOoKk'.includes(code)) continue;
     else {
       // The rest of the code ends with a semicolon. The parts of a stacked fraction are shown side by side.

@@ -1,3 +1,5 @@
+import { decodeEarly, namedEncoding, withLetters } from './text-encoding.ts';
+
 /**
  * A DXF file as pairs of a group code and a value, in order. Reads binary files, and text files of every version and
  * code page.
@@ -12,26 +14,17 @@ export interface DxfTokens {
 
 const BINARY_MARK = 'AutoCAD Binary DXF\r\n\x1a\0';
 const HEAD_BYTES = 64 * 1024;
-/** For files that name no encoding known to browsers. */
-const FALLBACK_ENCODING = 'utf-8';
+const FIRST_UNICODE_VERSION = 1021;
 
 export function dxfTokens(bytes: Uint8Array): DxfTokens {
   const head = new TextDecoder('latin1').decode(bytes.subarray(0, HEAD_BYTES));
-  const decoder = textDecoder(head);
-  return head.startsWith(BINARY_MARK) ? new BinaryTokens(bytes, decoder) : new TextTokens(decoder.decode(bytes));
-}
-
-/** Since version AC1021, all text is UTF-8. Earlier files name their code page. */
-function textDecoder(head: string): TextDecoder {
-  const version = /\$ACADVER\s+1\s+AC(\d+)/.exec(head)?.[1];
-  const page = /\$DWGCODEPAGE\s+3\s+ANSI_(\d+)/i.exec(head)?.[1];
-  if (Number(version) >= 1021 || !page) return new TextDecoder(FALLBACK_ENCODING);
-  const names: Record<string, string> = { 932: 'shift_jis', 936: 'gbk', 949: 'euc-kr', 950: 'big5' };
-  try {
-    return new TextDecoder(names[page] ?? `windows-${page}`);
-  } catch {
-    return new TextDecoder(FALLBACK_ENCODING);
+  // Binary files have other bytes between these.
+  const isUnicode = Number(/\$ACADVER\W+1?\W*AC(\d+)/.exec(head)?.[1]) >= FIRST_UNICODE_VERSION;
+  const codePage = /\$DWGCODEPAGE\W+3?\W*([\w-]+)/.exec(head)?.[1] ?? '';
+  if (head.startsWith(BINARY_MARK)) {
+    return new BinaryTokens(bytes, new TextDecoder(isUnicode ? undefined : namedEncoding(codePage)));
   }
+  return new TextTokens(withLetters(isUnicode ? new TextDecoder().decode(bytes) : decodeEarly(bytes, codePage)));
 }
 
 class TextTokens implements DxfTokens {
@@ -101,7 +94,7 @@ class BinaryTokens implements DxfTokens {
     }
     const end = this.bytes.indexOf(0, this.position);
     if (end < 0) throw new Error('Not a DXF file');
-    return this.decoder.decode(this.bytes.subarray(this.take(end + 1 - this.position), end));
+    return withLetters(this.decoder.decode(this.bytes.subarray(this.take(end + 1 - this.position), end)));
   }
 
   private take(count: number): number {

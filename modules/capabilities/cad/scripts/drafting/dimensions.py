@@ -17,8 +17,8 @@ DRAWN = LENGTHS | {Dimension.ORDINATE}
 # What a style means by leaving it out. The library would save other values.
 LEFT_OUT = {
     **{"dimtxt": 0.18, "dimasz": 0.18, "dimexo": 0.0625, "dimexe": 0.18, "dimgap": 0.09},
-    **{"dimdli": 0.38, "dimcen": 0.09, "dimtad": 0, "dimtih": 1, "dimtoh": 1, "dimtofl": 0, "dimtolj": 1, "dimdsep": ord(".")},
-    **{"dimdec": 4, "dimzin": 0, "dimadec": 0, "dimazin": 0, "dimtdec": 4, "dimtzin": 0},
+    **{"dimdli": 0.38, "dimcen": 0.09, "dimtad": 0, "dimtih": 1, "dimtoh": 1, "dimtofl": 0, "dimtolj": 1},
+    **{"dimdsep": ord("."), "dimdec": 4, "dimzin": 0, "dimadec": 0, "dimazin": 0, "dimtdec": 4, "dimtzin": 0},
     **{"dimaltf": 25.4, "dimaltd": 2, "dimalttd": 2},
 }
 NUMBER = re.compile(r"\d+(?:[.,'’]\d+|[ \u00a0\u202f]\d{3}(?!\d))*")

@@ -116,13 +116,13 @@ def commit_candidate(job, request):
 
     base, _ = open_drawing(base_revision(job, request), f"Revision {request['baseRevision']}")
     path = job.workspace_file(request["sourcePath"])
-    document, original, source, findings = take_over(path, request, None, base)
+    is_rebuilt = request["candidateMode"] == "rebuild"
+    document, original, source, findings = take_over(path, request, None, units_of(base), None if is_rebuilt else base)
     before, after = contents(base), contents(document)
     kept = before.keys() & after.keys()
     if request["candidateMode"] == "based-on-current" and before and not kept:
         message = 'The candidate has no entity of the current revision. Write it from that file or declare "rebuild".'
         raise CadFailure(message, "cad.candidate")
-    is_rebuilt = request["candidateMode"] == "rebuild"
     modified = [] if is_rebuilt else [handle for handle in kept if before[handle] != after[handle]]
     plan = {
         "operationCount": 0,
@@ -153,14 +153,14 @@ def base_revision(job, request):
     return path
 
 
-def take_over(path, request, wanted_units, earlier=None):
+def take_over(path, request, wanted_units, other_units=None, earlier=None):
     """Takes somebody else's file. A valid one is copied as it is, and only a faulty one is written again. `earlier` is
-    the revision that it replaces."""
+    the revision that a script has changed."""
     source = {"kind": "dxf", "path": request["sourcePath"], "sha256": sha256(path)}
-    document, was_damaged = open_drawing(path, request["sourcePath"])
+    document, was_damaged = open_drawing(path, request["sourcePath"], earlier)
+    is_restored = earlier is not None and (restore_styles(document, earlier) or document.written_encoding is None)
     before = units_of(document)
-    findings = declare_units(document, wanted_units or (units_of(earlier) if earlier and before is None else None))
-    is_restored = earlier is not None and restore_styles(document, earlier)
+    findings = declare_units(document, wanted_units or (other_units if before is None else None))
     state = audit(document, earlier=earlier)
     if state.faults:
         raise CadFailure(f"{request['sourcePath']} has faults that can't be mended.", "cad.audit", state.faults)
@@ -170,8 +170,8 @@ def take_over(path, request, wanted_units, earlier=None):
         findings.append(finding("cad.mended", "The file was damaged. The drawing holds what could be read of it."))
     problems = state.findings()
     findings += [*problems, *external_references(document)]
-    is_sound = not (was_damaged or problems or is_restored) and before == units_of(document) and has_handles(document, path)
-    return document, path if is_sound else None, source, findings
+    is_changed = was_damaged or problems or is_restored or before != units_of(document)
+    return document, path if not is_changed and has_handles(document, path) else None, source, findings
 
 
 def has_handles(document, path):

@@ -5,11 +5,11 @@ import re
 from pathlib import Path
 
 import ezdxf
+from ezdxf import recover
 from ezdxf.document import Drawing
-from ezdxf.filemanagement import dxf_file_info
 from ezdxf.lldxf.encoding import decode_mif_to_unicode
-from ezdxf.recover import Recover
 
+from .code_pages import UNICODE, text_encodings, unified
 from .dimensions import complete_styles
 from .failure import CadFailure, finding
 from .job import MAX_FILE_BYTES
@@ -21,29 +21,40 @@ MODERN_VERSION = "AC1024"
 FIRST_UNICODE_VERSION = "AC1021"
 BINARY_HEAD = b"AutoCAD Binary DXF"
 NUMBERED_CHARACTER = re.compile(r"\\U\+([0-9A-Fa-f]{4})")
+# Chinese texts are often spaced with the wide one.
+BLANKS = "\u00a0\u3000"
 SECTION_MARK = re.compile(rb"^[ \t]*0[ \t]*\r?\n[ \t]*(SECTION|ENDSEC|EOF)[ \t]*\r?$", re.MULTILINE)
 # Enough for the header and the comments that some programs put before it.
 HEAD_BYTES = 256 * 1024
 
 
-def open_drawing(path, name):
-    """Returns the document and whether its structure had to be recovered. `name` is the file's name for the user."""
-    with open(path, "rb") as file:
-        head = file.read(HEAD_BYTES)
+def open_drawing(path, name, earlier=None):
+    """Returns the document and whether its structure had to be recovered. `name` is the file's name for the user.
+    `earlier` is the drawing that a script has read and saved as this file."""
+    content = Path(path).read_bytes()
+    head = content[:HEAD_BYTES]
     if head[:4] == b"AC10" and head[4:6].isdigit():
         raise CadFailure(f"{name} is a DWG file. Save it as DXF in your CAD program first.", "cad.not_dxf")
     if b"SECTION" not in head:
         raise CadFailure(f"{name} is no DXF drawing.", "cad.not_dxf")
+    encoding, saved_encoding = text_encodings(content, head)
+    is_mixed = earlier is not None and earlier.written_encoding != encoding != UNICODE
+    if is_mixed:
+        content = unified(content, earlier.written_encoding, encoding)
+        encoding, saved_encoding = UNICODE, earlier.encoding
     try:
-        document, was_damaged = read_drawing(path), False
+        document, was_damaged = read_drawing(path, content, encoding), False
     except MemoryError:
         raise
     except Exception:
         # What is left of half a drawing could look like a whole one.
-        if is_cut_off(Path(path).read_bytes()):
+        if is_cut_off(content):
             message = f"{name} is incomplete: the file ends in the middle. Save or copy it again."
             raise CadFailure(message, "cad.cut_off") from None
-        document, was_damaged = recover_drawing(path, name), True
+        document, was_damaged = recover_drawing(content, name, encoding), True
+    document.written_encoding = None if is_mixed else encoding
+    if not content.startswith(BINARY_HEAD):
+        document.encoding = saved_encoding
     if b"$INSUNITS" not in head:
         document.header["$INSUNITS"] = 0  # The library would otherwise assume metres.
     complete_styles(document)
@@ -62,11 +73,11 @@ def is_cut_off(content):
     return is_open
 
 
-def recover_drawing(path, name):
+def recover_drawing(content, name, encoding):
     """Skips the audit, because the library's own way would delete entities before anybody could say which."""
+    recover.detect_encoding = lambda tags: encoding  # The library would only look for a few names.
     try:
-        with open(path, "rb") as file:
-            sections = Recover.run(file).section_dict
+        sections = recover.Recover.run(io.BytesIO(content)).section_dict
         document = Drawing()
         document._load_section_dict(sections)
         return document
@@ -81,13 +92,11 @@ def recover_drawing(path, name):
         raise CadFailure(f"{name} is damaged. {advice}", "cad.not_dxf") from None
 
 
-def read_drawing(path):
-    content = Path(path).read_bytes()
+def read_drawing(path, content, encoding):
     if content.startswith(BINARY_HEAD):
         return ezdxf.readfile(path)
-    encoding = written_encoding(content, dxf_file_info(path).encoding)
     if b"\\U+" not in content and b"\\M+" not in content:
-        return ezdxf.readfile(path, encoding=encoding)
+        return ezdxf.read(io.TextIOWrapper(io.BytesIO(content), encoding, "surrogateescape"))
     # Older versions write characters that their encoding lacks, often all Chinese ones, as numbers. The library doesn't
     # decode them.
     text = decode_mif_to_unicode(content.decode(encoding, "surrogateescape"))
@@ -96,20 +105,9 @@ def read_drawing(path):
 
 
 def character(match):
-    """Decodes visible characters only, because a line end would begin another record."""
+    """Decodes visible characters and blanks only, because a line end would begin another record."""
     found = chr(int(match[1], 16))
-    return found if found.isprintable() else match[0]
-
-
-def written_encoding(content, declared):
-    """Many programs write UTF-8 into old DXF versions that declare another encoding. Chinese text would be lost."""
-    if not content.isascii():
-        try:
-            content.decode("utf-8")
-            return "utf-8"
-        except UnicodeDecodeError:
-            pass
-    return declared
+    return found if found.isprintable() or found in BLANKS else match[0]
 
 
 def save_drawing(document, path):

@@ -1,0 +1,78 @@
+"""Finds out how the texts of a drawing are encoded. Files before version AC1021 name their code page, but programs spell
+it in many ways, leave it out, or write UTF-8 all the same. The canvas decides in the same way, in `text-encoding.ts`."""
+
+import re
+
+from ezdxf.tools.codepage import is_supported_encoding
+
+UNICODE = "utf-8"
+WESTERN = "cp1252"
+FIRST_UNICODE_VERSION = b"AC1021"
+# By what the name contains. An expression's group completes the encoding.
+ENCODINGS = [
+    (rb"936|GB", "gbk"),
+    (rb"950|BIG", "cp950"),
+    (rb"949|5601|KR", "cp949"),
+    (rb"932|JIS", "cp932"),
+    (rb"8859\D*([1-9])", "iso8859_"),
+    (rb"437", "cp850"),  # Its letters are the same, and it has more of them.
+    (rb"(125[0-8]|874|85[02578]|86[0-69])", "cp"),
+    (rb"MAC", "mac_roman"),
+]
+TWO_BYTES = frozenset(["gbk", "cp950", "cp949", "cp932"])
+
+
+def text_encodings(content, head):
+    """Returns the encoding of the texts, and the one in which the library can save them for other programs."""
+    named = named_encoding(head)
+    saved = named if named and is_supported_encoding(named) else None
+    version = re.search(rb"\$ACADVER\s+1\s+(AC\d+)", head)
+    if (version and version[1] >= FIRST_UNICODE_VERSION) or is_unicode(content, named):
+        return UNICODE, saved or WESTERN
+    written = named or guessed_encoding(content)
+    return written, saved or (written if is_supported_encoding(written) else WESTERN)
+
+
+def unified(content, former, own):
+    """Encodes a file as UTF-8 that a script has saved. The library keeps the bytes of texts that it can't read, but adds
+    others in an encoding of its own."""
+
+    def decoded(line):
+        try:
+            return line.decode(former)
+        except UnicodeDecodeError:
+            return line.decode(own, "surrogateescape")
+
+    lines = content.split(b"\n")
+    return b"\n".join(line if line.isascii() else decoded(line).encode(UNICODE, "replace") for line in lines)
+
+
+def named_encoding(head):
+    name = re.search(rb"\$DWGCODEPAGE\s+3\s+(\S+)", head)
+    for pattern, encoding in ENCODINGS if name else ():
+        if found := re.search(pattern, name[1].upper()):
+            return encoding + "".join(group.decode() for group in found.groups())
+    return None
+
+
+def is_unicode(content, named):
+    if content.isascii():
+        return True
+    try:
+        content.decode(UNICODE)
+    except UnicodeDecodeError:
+        return False
+    # A single Chinese letter can also be a Western one in UTF-8, where Chinese letters take three bytes.
+    return named not in TWO_BYTES or re.search(rb"[\xe0-\xff]", content) is not None
+
+
+def guessed_encoding(content):
+    words = re.findall(rb"[\x80-\xff]+", content)
+    if any(len(word) == 1 for word in words) and all(len(word) < 3 for word in words):
+        return WESTERN
+    letters = set(re.findall(rb"[\x80-\xff][\x40-\xff]", content))
+    # Only traditional Chinese often has a plain second byte.
+    if sum(letter[1] < 0x80 for letter in letters) > len(letters) / 8:
+        return "cp950"
+    # Simplified Chinese goes on where Korean ends.
+    return "cp949" if len(letters) >= 10 and sum(letter[0] > 0xC8 for letter in letters) < len(letters) / 20 else "gbk"
