@@ -37,6 +37,10 @@ export const MIGRATION_FAILURES = [
     '这些数据是副本：原数据仍在 {{from}}，两者会更改相同的文件夹。请启动原数据；若要继续使用 {{to}} 中的副本，请先将原数据的文件夹改名。',
     'This data is a copy: the original is still in {{from}}, and both would change the same folders. Start the original. Or, to go on with the copy in {{to}}, rename the folder of the original first.',
   ],
+  [
+    '这些数据是副本，而 {{path}} 没有随之复制：{{original}} 中的原数据在那里工作。如需在此也使用该文件夹，请选择它新建会话。此后在其中删除的内容，两边都会消失。',
+    'This data is a copy, and {{path}} wasn’t copied with it: the original in {{original}} works there. Choose the folder for a new conversation to use it here too. Whatever is deleted there is then gone for both.',
+  ],
   ['数据已移动，尚未跟进。', 'The data has moved, and nothing has followed it yet.'],
   ['工作区清单尚未提交。', 'Workspace inventory has not been committed.'],
   ['此配置范围尚未盘点。', 'This configured scope has not been inventoried.'],

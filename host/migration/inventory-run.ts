@@ -39,6 +39,7 @@ const MISSING_FOLDER =
 
 export class InventoryRun {
   private readonly owner: InventoryOwner;
+  private readonly isCopy: boolean;
   private items = new InventoryItems([]);
   private scopes: MigrationScope[] = [];
   /** The keys are paths. */
@@ -48,13 +49,15 @@ export class InventoryRun {
   private readonly readDirectories = new Set<string>();
   private readonly namedHistories = new Set<string>();
 
-  constructor(owner: InventoryOwner) {
+  /** `isCopy` says whether the data was just copied, and the original is still there. */
+  constructor(owner: InventoryOwner, isCopy = false) {
     this.owner = owner;
+    this.isCopy = isCopy;
   }
 
   async run(): Promise<MigrationInventory> {
     const { store, scope, inventoryFile } = this.owner;
-    const previous = previousInventory(this.owner);
+    const previous = previousInventory(this.owner, this.isCopy);
     if (!existsSync(store.catalogFile)) await beginCatalog(this.owner, previous !== undefined);
     const catalog = await this.openConverted(previous?.items ?? []);
 

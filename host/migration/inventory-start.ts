@@ -26,7 +26,10 @@ export interface InventoryOwner {
  * Returns the stored inventory. Items that are now outside every scope are left out and written to a separate audit
  * file.
  */
-export function previousInventory({ scope, inventoryFile }: InventoryOwner): MigrationInventory | undefined {
+export function previousInventory(
+  { scope, inventoryFile }: InventoryOwner,
+  isCopy: boolean,
+): MigrationInventory | undefined {
   const { stateFile } = inventoryFile;
   if (!existsSync(stateFile)) {
     if (!existsSync(`${stateFile}.bak`)) return undefined;
@@ -34,7 +37,7 @@ export function previousInventory({ scope, inventoryFile }: InventoryOwner): Mig
   }
   const remembered = inventoryFile.stored();
   const move = dataMove(remembered, scope.userData);
-  const stored = move ? followedInventory(remembered, move) : remembered;
+  const stored = move ? followedInventory(remembered, move, isCopy) : remembered;
   const scopes = [...stored.scopes, scope];
   const excluded = stored.items.filter((item) => !isScoped(item, scopes));
   if (excluded.length > 0) auditExcluded(inventoryFile.directory, excluded);

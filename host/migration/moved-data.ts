@@ -2,10 +2,13 @@ import { existsSync } from 'node:fs';
 import { basename, dirname, join, relative } from 'node:path';
 import type { WorkspaceEntry } from '../../contracts/workspace.ts';
 import type { MigrationInventory, MigrationItem, MigrationScope } from '../../contracts/workspace-migration.ts';
+import { isSilent } from '../../node/drives.ts';
 import { conflict } from '../../node/failure.ts';
 import { readJsonObject } from '../../node/json-storage.ts';
-import { isWithin, toPosixPath } from '../../node/path.ts';
-import { isSameFolder, mayBeAway } from '../util/remembered-place.ts';
+import { isSamePath, isWithin, toPosixPath } from '../../node/path.ts';
+import { location } from '../util/location.ts';
+import { mayBeAway } from '../util/remembered-place.ts';
+import { ClosedWorkspaces } from '../workspaces/closed-workspaces.ts';
 import { followMark } from '../workspaces/reserved-directory.ts';
 import type { WorkspaceStore } from '../workspaces/workspace-store.ts';
 
@@ -30,29 +33,16 @@ export function dataMove(
   throw conflict('metadata_corrupt', 'Migration inventory belongs to another user-data directory.');
 }
 
-/**
- * Throws if the data is only a copy, and the original is still there. Both would use the same folders, and a deletion
- * here would remove what the original needs. If they have nothing in common, there is nothing to lose.
- */
-export function assertNotCopied({ from, to }: DataMove): void {
-  if (isSameFolder(from, to)) return;
-  const own = new Set(idsIn(to));
-  const others = idsIn(from);
-  if (others && !others.some((id) => own.has(id))) return;
-  throw conflict(
-    'data_copied',
-    `This data is a copy: the original is still in ${from}, and both would change the same folders. Start the original. Or, to go on with the copy in ${to}, rename the folder of the original first.`,
-  );
-}
-
 /** Returns the ids of everything that the data lists, or nothing if that can't be read. */
-function idsIn(userData: string): string[] | undefined {
+export function idsIn(userData: string): string[] | undefined {
+  if (isSilent(userData)) return undefined;
   try {
     const { entries = [] } = readJsonObject(join(userData, 'workspaces.json')) as { entries?: WorkspaceEntry[] };
     const inventory = readJsonObject(join(userData, 'migrations/workspace-v1/state.json')) as {
       items?: MigrationItem[];
     };
-    return [...entries.map(({ workspaceId }) => workspaceId), ...(inventory.items ?? []).map(({ id }) => id)];
+    const workspaces = [...entries, ...new ClosedWorkspaces(userData).all()];
+    return [...workspaces.map(({ workspaceId }) => workspaceId), ...(inventory.items ?? []).map(({ id }) => id)];
   } catch {
     return undefined;
   }
@@ -67,6 +57,12 @@ function movedPath(path: string, { from, to }: DataMove): string {
     if (isWithin(former, path)) return toPosixPath(join(present, relative(former, path)));
     if (basename(former) !== basename(present) || former === dirname(former)) return path;
   }
+}
+
+/** Returns where something is if it was copied with the data. Links lead to what belongs to the original. */
+export function copiedPath(path: string, move: DataMove): string | undefined {
+  const copied = movedPath(path, move);
+  return copied !== path && isSamePath(location(copied), copied) ? copied : undefined;
 }
 
 /**
@@ -86,25 +82,30 @@ export function followData(store: WorkspaceStore, move: DataMove): Promise<void>
 }
 
 /** Returns the inventory as it is for the data's present place. */
-export function followedInventory(stored: MigrationInventory, move: DataMove): MigrationInventory {
+export function followedInventory(stored: MigrationInventory, move: DataMove, isCopy: boolean): MigrationInventory {
+  const isOwn = (path: string) => !isCopy || copiedPath(path, move) !== undefined;
   const follow = (path: string) => {
     const moved = movedPath(path, move);
-    return isWithin(move.from, path) || (!existsSync(path) && existsSync(moved)) ? moved : path;
+    return isCopy || isWithin(move.from, path) || (!existsSync(path) && existsSync(moved)) ? moved : path;
   };
-  const scopes = stored.scopes.map(
-    ({ agentDir, sessionsDirectory, workspaceRoots }): MigrationScope => ({
-      userData: move.to,
-      agentDir: follow(agentDir),
-      sessionsDirectory: follow(sessionsDirectory),
-      workspaceRoots: [...new Set(workspaceRoots.map(follow))].sort(),
-    }),
-  );
-  const items = stored.items.map((item) => ({
-    ...item,
-    path: follow(item.path),
-    sessionsDirectory: follow(item.sessionsDirectory),
-    protectedPaths: [...new Set(item.protectedPaths.map(follow))],
-    report: item.report === null ? null : follow(item.report),
-  }));
+  const scopes = stored.scopes
+    .filter(({ sessionsDirectory }) => isOwn(sessionsDirectory))
+    .map(
+      ({ agentDir, sessionsDirectory, workspaceRoots }): MigrationScope => ({
+        userData: move.to,
+        agentDir: follow(agentDir),
+        sessionsDirectory: follow(sessionsDirectory),
+        workspaceRoots: [...new Set(workspaceRoots.filter(isOwn).map(follow))].sort(),
+      }),
+    );
+  const items = stored.items
+    .filter(({ path }) => isOwn(path))
+    .map((item) => ({
+      ...item,
+      path: follow(item.path),
+      sessionsDirectory: follow(item.sessionsDirectory),
+      protectedPaths: [...new Set(item.protectedPaths.map(follow))],
+      report: item.report === null ? null : follow(item.report),
+    }));
   return { ...stored, scopes, items, report: follow(stored.report) };
 }

@@ -18,10 +18,11 @@ import type { LiveDirectories } from '../workspaces/live-directories.ts';
 import { followRenamedWorkspaces } from '../workspaces/renamed-workspaces.ts';
 import { relistStandalone } from '../workspaces/standalone-storage.ts';
 import type { WorkspaceStore } from '../workspaces/workspace-store.ts';
+import { isCopied, openAbandoned, separateCopy } from './copied-data.ts';
 import { InventoryFile, isInWorkspaceRoots, protectsPlace } from './inventory-file.ts';
 import { InventoryRun } from './inventory-run.ts';
 import { InventoryWriter } from './inventory-writer.ts';
-import { assertNotCopied, dataMove, followData } from './moved-data.ts';
+import { dataMove, followData } from './moved-data.ts';
 
 /**
  * Says whether the user's data may be used: all of it, one workspace, or a place for a new workspace. It is "ready"
@@ -239,16 +240,18 @@ export class WorkspaceMigration {
   private inventory(): Promise<MigrationInventory> {
     return this.writer.whileHeld(async () => {
       if (existsSync(this.store.catalogFile)) await this.store.askDrives();
-      const move = dataMove(this.inventoryFile.remembered(), this.scope.userData);
-      if (move) {
-        assertNotCopied(move);
-        if (existsSync(this.store.catalogFile)) await followData(this.store, move);
+      const remembered = this.inventoryFile.remembered();
+      const move = dataMove(remembered, this.scope.userData);
+      const isCopy = Boolean(remembered && move && (await isCopied(this.store, move, remembered, this.scope)));
+      if (existsSync(this.store.catalogFile)) {
+        if (move) await (isCopy ? separateCopy(this.store, move) : followData(this.store, move));
+        await openAbandoned(this.store);
       }
       if (existsSync(this.store.catalogFile)) await relistStandalone(this.store);
       // An interrupted move may have left a conversation in two workspaces.
       await this.options.recoverTransfers();
       if (existsSync(this.store.catalogFile)) await followRenamedWorkspaces(this.store);
-      return new InventoryRun(this).run();
+      return new InventoryRun(this, isCopy).run();
     });
   }
 

@@ -3,10 +3,10 @@ import { open, rm, writeFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { type ConversationRecord, isWorkspaceHistoryKey } from '../../contracts/workspace.ts';
 import { conflict, type Failure } from '../../node/failure.ts';
-import { isSamePath, toPosixPath } from '../../node/path.ts';
+import { isSamePath } from '../../node/path.ts';
 import { renameWhenFree } from '../../node/rename-when-free.ts';
 import { readFirstRow } from '../util/first-row.ts';
-import { realPath } from '../util/location.ts';
+import { location, realPath } from '../util/location.ts';
 import { onAbsentDrive } from '../util/remembered-place.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
@@ -76,7 +76,7 @@ function readIdentity(
 export async function renameDirectory(file: string, directory: string): Promise<void> {
   const row = readFirstRow(file);
   if (!row) throw damaged(file);
-  const cwd = toPosixPath(realpathSync(directory));
+  const cwd = location(directory);
   await replaceFirstLine(file, row.bytes.length + 1, `${JSON.stringify({ ...row.members, cwd })}\n`);
 }
 

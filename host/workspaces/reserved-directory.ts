@@ -55,11 +55,15 @@ export function openDirectory(entry: WorkspaceEntry): string {
   return toPosixPath(realpathSync(path));
 }
 
-/** Marks the directory of a workspace that the list has followed to a new place. */
+/**
+ * Marks the directory of a workspace that the list has followed to a new place. If the mark says that it is there, it
+ * stays: the original of copied data may need it to delete the directory.
+ */
 export function markDirectory(entry: WorkspaceEntry): void {
   const owner = ownerOf(entry);
   const found = markIn(entry.path);
-  if (isOwner(found, owner) && found.parent === owner.parent) return;
+  const { workspace, parent, workspaceId } = owner;
+  if (found.workspace === workspace && found.parent === parent && found.workspaceId === workspaceId) return;
   const formerPlaces = formerPlacesOf(entry.path).filter((place) => place !== owner.workspace);
   replaceMark(workspaceMetadataPath(entry.path, MARKER), { ...found, ...owner, formerPlaces });
 }
@@ -71,7 +75,10 @@ export function markDirectory(entry: WorkspaceEntry): void {
 export function presentPath(directory: string, path: string): string {
   if (!isAbsolute(path) || isWithin(directory, path)) return path;
   const former = formerPlacesOf(directory).findLast((place) => isWithin(place, path));
-  return former === undefined || existsSync(path) ? path : join(directory, relative(former, path));
+  if (former === undefined) return path;
+  // In a copied home, the original may still be there with the same files.
+  const isOther = markIn(former).workspaceId !== markIn(directory).workspaceId;
+  return isOther && existsSync(path) ? path : join(directory, relative(former, path));
 }
 
 /** Returns where the mark says that the folder was, and where it was when the mark was written. */

@@ -15,6 +15,7 @@ import { readFirstRow } from '../util/first-row.ts';
 import { realPath } from '../util/location.ts';
 import { isSameFolder, mayBeAway, onAbsentDrive } from '../util/remembered-place.ts';
 import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import type { ClosedWorkspaces } from './closed-workspaces.ts';
 import type { FormerWorkspaces } from './former-workspaces.ts';
 import { historyFile } from './history-binding.ts';
 import type { KeptLists } from './kept-lists.ts';
@@ -46,11 +47,18 @@ export class WorkspaceFolders {
   private readonly sessionsDirectory: string;
   private readonly former: FormerWorkspaces;
   private readonly lists: Pick<KeptLists, 'ofFolder'>;
+  private readonly closed: Pick<ClosedWorkspaces, 'all'>;
 
-  constructor(sessionsDirectory: string, former: FormerWorkspaces, lists: Pick<KeptLists, 'ofFolder'>) {
+  constructor(
+    sessionsDirectory: string,
+    former: FormerWorkspaces,
+    lists: Pick<KeptLists, 'ofFolder'>,
+    closed: Pick<ClosedWorkspaces, 'all'>,
+  ) {
     this.sessionsDirectory = sessionsDirectory;
     this.former = former;
     this.lists = lists;
+    this.closed = closed;
   }
 
   /** Throws, and says what can be done, if somebody could lose something by using the folder. */
@@ -80,7 +88,8 @@ export class WorkspaceFolders {
       throw conflict('workspace_migration_required', 'Workspace is not ready; open its migration report.');
     }
     if (entry ? entry.state !== 'ready' : this.former.stateOf(id) === 'deleted') return { kind: 'copy', records };
-    if (entry && leadsTo(entry.path, id, folder)) return { kind: 'workspace', records, entry };
+    const listed = entry ?? this.closed.all().find(({ workspaceId }) => workspaceId === id);
+    if (listed && leadsTo(listed.path, id, folder)) return { kind: 'workspace', records, entry };
 
     const named = this.namedFolders(records, entries);
     const places = [...new Set([...(entry ? [entry.path] : []), ...named])].filter((place) => place !== folder);

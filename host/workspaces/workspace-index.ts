@@ -15,10 +15,11 @@ import { explanation } from '../http/answers.ts';
 import type { HistoryMatch } from '../sessions/history-search.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import type { SessionHistories } from '../sessions/session-histories.ts';
+import { ofOriginal } from './closed-workspaces.ts';
 import { ListedHistories } from './listed-histories.ts';
 import type { LiveDirectories } from './live-directories.ts';
 import { isUnfinished } from './unfinished-creations.ts';
-import type { WorkspaceStore } from './workspace-store.ts';
+import { entryOfPeople, type WorkspaceStore } from './workspace-store.ts';
 
 /**
  * Every workspace and conversation, as people look for them. If something can't be read, it is listed with the reason
@@ -75,6 +76,11 @@ export class WorkspaceIndexReader {
       await nextTurn();
       const workspace = await this.projectWorkspace(id, inventory, catalog, live, histories, shared);
       if (workspace.kind === 'workspace' || workspace.conversations.length > 0) workspaces.push(workspace);
+    }
+    const listed = new Set(catalog.entries.map(({ workspaceId }) => workspaceId));
+    for (const closed of store.closed.all().filter(({ workspaceId }) => !listed.has(workspaceId))) {
+      const { workspaceId, path } = closed;
+      workspaces.push(unavailable(workspaceId, entryOfPeople(workspaceId, path), undefined, ofOriginal(closed)));
     }
     return workspaces;
   }

@@ -28,6 +28,7 @@ import { fileVersion } from '../util/file-version.ts';
 import { realPath } from '../util/location.ts';
 import { mayBeAway } from '../util/remembered-place.ts';
 import { WORKSPACE_MANIFEST, workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { ClosedWorkspaces } from './closed-workspaces.ts';
 import { namedDirectory, ownPlace, writtenPlace } from './conversation-place.ts';
 import { keepCopied } from './copied-records.ts';
 import { FormerWorkspaces } from './former-workspaces.ts';
@@ -55,6 +56,7 @@ export class WorkspaceStore {
   readonly catalogFile: string;
   readonly folders: WorkspaceFolders;
   readonly lists: KeptLists;
+  readonly closed: ClosedWorkspaces;
   private readonly former: FormerWorkspaces;
   private lastCatalog: { version: string; catalog: WorkspaceCatalog } | undefined;
   private readonly lastWorkspaces = new Map<string, { version: string; workspace: WorkspaceView }>();
@@ -68,7 +70,8 @@ export class WorkspaceStore {
     this.catalogFile = join(userDataDirectory, 'workspaces.json');
     this.former = new FormerWorkspaces(userDataDirectory);
     this.lists = new KeptLists(userDataDirectory);
-    this.folders = new WorkspaceFolders(sessionsDirectory, this.former, this.lists);
+    this.closed = new ClosedWorkspaces(userDataDirectory);
+    this.folders = new WorkspaceFolders(sessionsDirectory, this.former, this.lists, this.closed);
   }
 
   /** Returns a separate copy of the catalog. */
@@ -435,6 +438,11 @@ export class WorkspaceStore {
     });
   }
 
+  /** Replaces the whole list, before anybody works with it. */
+  async relist(entries: WorkspaceEntry[]): Promise<void> {
+    await mutateJson(this.catalogFile, () => this.replaceEntries(this.readCatalog(), entries));
+  }
+
   /**
    * Takes a workspace off the list whose folder isn't where it was. Nothing else changes, and choosing the folder, or a
    * copy, brings the conversations back.
@@ -443,6 +451,7 @@ export class WorkspaceStore {
     await mutateJson(this.catalogFile, () => {
       const catalog = this.readCatalog();
       const entry = catalog.entries.find((candidate) => candidate.workspaceId === workspaceId);
+      this.closed.forget(workspaceId);
       if (!entry || entry.state === 'deleted') return;
       if (entry.state !== 'ready' || this.folders.isThere(entry)) {
         throw conflict(

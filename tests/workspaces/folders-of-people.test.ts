@@ -1,12 +1,13 @@
 import { execFileSync } from 'node:child_process';
 import { cpSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { defaultSessionProfile } from '../../contracts/session-profile.ts';
+import { sha256 } from '../../node/sha256.ts';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
 import { call, createConversation, creation, openConversation, succeed, useModel } from '../support/conversations.ts';
-import { createHome, eventually, startHost, type TestHost } from '../support/host.ts';
+import { createHome, startHost, type TestHost } from '../support/host.ts';
 import { writeFile } from '../support/legacy-folder.ts';
 import { RESULT_MODULES, reopen, useEverything } from '../support/lived-conversation.ts';
 import { hasPythonLibraries, pythonFile } from '../support/python.ts';
@@ -43,6 +44,11 @@ async function listed(host: TestHost): Promise<Record<string, number>> {
       conversations.length,
     ]),
   );
+}
+
+function digestsIn(folder: string): [path: string, digest: string][] {
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  return files.map(({ parentPath, name }) => [join(parentPath, name), sha256(readFileSync(join(parentPath, name)))]);
 }
 
 const git = (directory: string, ...parameters: string[]) =>
@@ -135,27 +141,18 @@ test('people rename, copy, clean, restore and move their folders, and every conv
   await chosen(inHome('drive/roads'));
   await host.stop();
 
-  const another = createHome(`${home}-on-another-computer`);
+  // For a colleague. What lies outside of the home stays closed there until somebody chooses it.
+  const another = createHome(`${home}-of-colleague`);
   cpSync(home, another, { recursive: true });
+  const original = digestsIn(renamed);
   home = another;
   host = await startIn(home);
-  const status = await eventually('an answer', async () => {
-    const { dataState, migration } = await (await host.request('/api/health')).json();
-    return dataState !== 'initializing' && migration;
-  });
-  expect(status).toMatchObject({ dataState: 'blocked', code: 'data_copied' });
-  expect(status.message).toContain(join(renamed, 'data'));
-  const former = readFileSync(join(renamed, 'data/workspaces.json'), 'utf8');
-  renameSync(join(renamed, 'data'), join(renamed, 'former-data'));
   await host.isReady();
   await goesOn(inHome('drive/roads'));
   await chosen(inHome('drive/roads'));
   const { revision: expectedRevision } = await succeed(host, 'GET', `/api/workspaces/${task.workspaceId}`);
   const deletion = { confirm: true, requestId: 'deletion', expectedRevision };
   await succeed(host, 'POST', `/api/workspaces/${task.workspaceId}/delete`, deletion);
-  const tasks = [join(home, 'data'), join(renamed, 'former-data')].map((folder) =>
-    readdirSync(join(folder, 'scenario')),
-  );
-  expect(tasks).toEqual([[], [basename(task.directory)]]);
-  expect(readFileSync(join(renamed, 'former-data/workspaces.json'), 'utf8')).toBe(former);
+  expect(readdirSync(inHome('data/scenario'))).toEqual([]);
+  expect(digestsIn(renamed)).toEqual(original);
 });

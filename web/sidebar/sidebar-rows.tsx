@@ -6,7 +6,13 @@ import { AgentBeacon } from '../shared/agent-beacon.tsx';
 import { IconButton } from '../shared/button.tsx';
 import { Icon } from '../shared/icon.tsx';
 import { formatRelativeTime } from './relative-time.ts';
-import { isAbsent, type SidebarConversation, type SidebarGroup, type SidebarRow } from './workspace-groups.ts';
+import {
+  isAbsent,
+  isOfOriginal,
+  type SidebarConversation,
+  type SidebarGroup,
+  type SidebarRow,
+} from './workspace-groups.ts';
 
 /** Must match the style sheet. The list needs the heights before it draws the rows. */
 const HEIGHTS: Readonly<Record<SidebarRow['kind'], number>> = { group: 33, trouble: 28, conversation: 31 };
@@ -83,7 +89,8 @@ export function TroubleRow({
       </p>
     );
   }
-  const trouble = isGone ? 'workspaceFlow.notFound' : 'workspaceFlow.needsMigration';
+  const gone = isOfOriginal(workspace) ? 'workspaceFlow.ofOriginal' : 'workspaceFlow.notFound';
+  const trouble = isGone ? gone : 'workspaceFlow.needsMigration';
   const state = workspace.availability === 'isolated' ? 'workspaceFlow.isolated' : trouble;
   return (
     <button

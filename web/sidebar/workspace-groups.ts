@@ -22,9 +22,16 @@ export type SidebarRow =
 
 export const STANDALONE_KEY = 'standalone';
 
-/** Whether the workspace's folder is no longer where it was, or has lost its records. */
-export function isAbsent({ availability, error }: WorkspaceIndexEntry): boolean {
-  return availability === 'blocked' && error?.code === 'workspace_missing';
+/** Whether the workspace's folder is no longer where it was, has lost its records, or belongs to other data. */
+export function isAbsent(workspace: WorkspaceIndexEntry): boolean {
+  return (
+    isOfOriginal(workspace) || (workspace.availability === 'blocked' && workspace.error?.code === 'workspace_missing')
+  );
+}
+
+/** Whether the data is a copy, and the workspace's folder wasn't copied with it. */
+export function isOfOriginal({ error }: WorkspaceIndexEntry): boolean {
+  return error?.code === 'workspace_of_original';
 }
 
 export function isStandalone(workspace: WorkspaceIndexEntry): boolean {

@@ -45,6 +45,7 @@ export const workspaceFlowMessages = {
   'workspaceFlow.needsMigration': ['需要迁移处理', 'Migration needs attention'],
   'workspaceFlow.beingTakenOver': ['正在接管', 'Being taken over'],
   'workspaceFlow.notFound': ['未找到工作区', 'Workspace not found'],
+  'workspaceFlow.ofOriginal': ['不在此副本中', 'Not in this copy'],
   'workspaceFlow.inspectDetails': ['查看详情', 'View details'],
   'workspaceFlow.startFailed': ['启动失败', 'Activation failed'],
   'workspaceFlow.noMessages': ['尚无对话', 'No messages yet'],

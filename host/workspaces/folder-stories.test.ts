@@ -1,0 +1,239 @@
+import { createHash } from 'node:crypto';
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { expect, test } from 'vitest';
+import { defaultSessionProfile } from '../../contracts/session-profile.ts';
+import { acquireWriteLease } from '../../node/write-lease.ts';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
+import { frozenPlan } from '../../tests/support/workspaces.ts';
+import { WorkspaceMigration } from '../migration/workspace-migration.ts';
+import { WorkspaceService } from './workspace-service.ts';
+import { WorkspaceStore } from './workspace-store.ts';
+
+/**
+ * What people do with their folders and homes, in random order. `ORBANQUEL_STORIES=500 npx vitest run folder-stories`
+ * tells many stories, and `ORBANQUEL_STORY=17` tells one of them again.
+ */
+const FIRST = Number(process.env.ORBANQUEL_STORY ?? 1);
+const STORIES = Number(process.env.ORBANQUEL_STORIES ?? (process.env.ORBANQUEL_STORY ? 1 : 5));
+const STEPS = 20;
+
+/** A folder as its person knows it, whatever has happened to it. */
+interface Folder {
+  path: string;
+  /** The names of the conversations that belong there. */
+  talks: Set<string>;
+  backup?: string;
+  /** Whether a host has seen the folder since it was restored. Only then it is recognised without its records. */
+  isKnown: boolean;
+}
+
+interface Home {
+  path: string;
+  folders: Folder[];
+  store: WorkspaceStore;
+}
+
+const stories = Array.from({ length: STORIES }, (_, index) => FIRST + index);
+test.each(stories)('story %i: every conversation stays with its folder, and every home is left alone', async (seed) => {
+  const root = temporaryFolder();
+  const random = randomFrom(seed);
+  const pick = <T>(items: readonly T[]): T => items[Math.floor(random() * items.length)] as T;
+  const told: string[] = [];
+  let count = 0;
+  const newName = (kind: string) => `${kind}${++count}`;
+  const newFolder = (path: string): Folder => {
+    mkdirSync(path, { recursive: true });
+    writeFileSync(join(path, 'counts.csv'), path);
+    return { path, talks: new Set(), isKnown: false };
+  };
+  const shared = newFolder(join(root, 'shared'));
+  const first = join(root, 'home');
+  const homes: Home[] = [
+    {
+      path: first,
+      folders: [newFolder(join(first, 'Documents/a')), newFolder(join(first, 'Documents/b')), shared],
+      store: await started(first),
+    },
+  ];
+
+  const choose = async (home: Home, folder: Folder) => {
+    const name = newName('talk');
+    const { directory, manifest, conversation } = await serviceOf(home.store).create({
+      requestId: name,
+      name,
+      workspace: { kind: 'folder', name: 'Roads', directory: folder.path },
+      model: 'test/scripted',
+      domainId: 'domain',
+      profile: defaultSessionProfile(),
+    });
+    const history = join(home.store.sessionsDirectory, conversation.history.key);
+    writeFileSync(history, `${JSON.stringify({ type: 'session', id: name, cwd: directory })}\n`);
+    folder.talks.add(name);
+    folder.isKnown = true;
+    const records = home.store
+      .readWorkspace(manifest.id)
+      .manifest.conversations.filter(({ state }) => state !== 'deleted');
+    expect(records.map((record) => record.name).sort(), told.join('\n')).toEqual([...folder.talks].sort());
+    for (const record of records) home.store.inspectHistory(directory, record);
+  };
+  const deeds: Record<string, (home: Home, folder: Folder) => unknown> = {
+    choose,
+    async remove(home, folder) {
+      const entry = home.store.catalog().entries.find(({ path }) => path === folder.path);
+      const isThere = entry && home.store.folders.isThere(entry);
+      const found = isThere ? home.store.readWorkspace(entry.workspaceId).manifest : undefined;
+      const record = found?.conversations.find(({ name }) => folder.talks.has(name));
+      if (!found || !record) return;
+      await home.store.editWorkspace(found.id, found.revision, ({ conversations }) => {
+        const deletion = { requestId: 'r', invocationOwnerKey: null, error: null, stage: 'history-cleaned' } as const;
+        Object.assign(conversations.find(({ id }) => id === record.id) ?? {}, {
+          state: 'deleted',
+          name: '',
+          plan: null,
+          deletion,
+        });
+      });
+      rmSync(join(home.store.sessionsDirectory, record.history.key), { force: true });
+      folder.talks.delete(record.name);
+    },
+    rename(_, folder) {
+      const path = join(dirname(folder.path), newName('renamed'));
+      renameSync(folder.path, path);
+      folder.path = path;
+    },
+    archive(home, folder) {
+      const { path } = folder;
+      deeds.rename?.(home, folder);
+      home.folders.push(newFolder(path));
+    },
+    clean(_, folder) {
+      if (folder.isKnown) rmSync(join(folder.path, '.brelk'), { recursive: true, force: true });
+    },
+    backUp(home, folder) {
+      if (!hasRecords(folder)) return;
+      folder.backup = join(home.path, 'backups', newName('backup'));
+      cpSync(folder.path, folder.backup, { recursive: true });
+    },
+    restore(_, folder) {
+      if (!folder.backup) return;
+      rmSync(folder.path, { recursive: true });
+      cpSync(folder.backup, folder.path, { recursive: true });
+      folder.isKnown = false;
+    },
+    async copy(home, folder) {
+      await choose(home, folder);
+      const path = join(dirname(folder.path), newName('copy'));
+      cpSync(folder.path, path, { recursive: true });
+      const copy = { path, talks: new Set<string>(), isKnown: false };
+      home.folders.push(copy);
+      await choose(home, copy);
+    },
+    async restart(home) {
+      home.store = await started(home.path);
+    },
+    async copyHome(home) {
+      // In the copy, a folder without records isn't the same one any more.
+      if (homes.length === 3 || home.folders.some((folder) => folder.talks.size > 0 && !hasRecords(folder))) return;
+      const path = join(root, newName('home'));
+      cpSync(home.path, path, { recursive: true, verbatimSymlinks: true });
+      const moved = (place: string) => place.replace(`${home.path}/`, `${path}/`);
+      const folders = home.folders.map((folder) =>
+        folder === shared
+          ? shared
+          : {
+              ...folder,
+              path: moved(folder.path),
+              talks: new Set(folder.talks),
+              isKnown: false,
+              ...(folder.backup && { backup: moved(folder.backup) }),
+            },
+      );
+      const store = await started(path);
+      homes.push({ path, folders, store });
+      const outside = store.catalog().entries.filter((entry) => !entry.path.startsWith(`${path}/`));
+      expect(outside, told.join('\n')).toEqual([]);
+    },
+  };
+
+  // Otherwise, the copies would take it for a stranger's.
+  for (const home of homes) await choose(home, shared);
+  for (let step = 0; step < STEPS; step += 1) {
+    const home = pick(homes);
+    const folder = pick(home.folders);
+    const deed = pick(folder === shared ? ['choose', 'remove', 'copyHome'] : Object.keys(deeds));
+    told.push(`${deed} ${home.path.slice(root.length)} ${folder.path.slice(root.length)}`);
+    const others = homes.filter((other) => other !== home);
+    const before = others.map(({ path }) => digestOf(path));
+    try {
+      await deeds[deed]?.(home, folder);
+    } catch (error) {
+      throw new Error(`${told.join('\n')}\n${error}`, { cause: error });
+    }
+    expect(
+      others.map(({ path }) => digestOf(path)),
+      told.join('\n'),
+    ).toEqual(before);
+  }
+  for (const home of homes)
+    for (const folder of home.folders) {
+      told.push(`finally ${home.path.slice(root.length)} ${folder.path.slice(root.length)}`);
+      try {
+        await choose(home, folder);
+      } catch (error) {
+        throw new Error(`${told.join('\n')}\n${error}`, { cause: error });
+      }
+    }
+});
+
+/** Starts with the data of a home, as a host does. */
+async function started(home: string): Promise<WorkspaceStore> {
+  const store = new WorkspaceStore(join(home, 'data'), join(home, 'data/sessions'));
+  const release = acquireWriteLease(join(home, 'agent/host'));
+  const options = { agentDir: join(home, 'agent'), workspaceRoots: [], recoverTransfers: async () => {} };
+  await new WorkspaceMigration(store, options).initialize();
+  for (const entry of store.catalog().entries) {
+    if (entry.state === 'ready' && store.folders.isThere(entry)) {
+      store.lists.renew(entry.path, store.readWorkspace(entry.workspaceId).manifest);
+    }
+  }
+  release();
+  return store;
+}
+
+function serviceOf(store: WorkspaceStore): WorkspaceService {
+  return new WorkspaceService({
+    store,
+    defaultParentDirectory: join(store.userDataDirectory, 'scenario'),
+    expandHome: (path) => path,
+    directoryPrefix: (name) => name,
+    assemble: (_, directory) => frozenPlan(directory),
+    async validateModel() {},
+    assertReady() {},
+    assertAllocationAllowed() {},
+    async stopIn() {},
+    inTurn: (_, work) => work(),
+  });
+}
+
+function hasRecords({ path }: Folder): boolean {
+  return existsSync(join(path, '.brelk/workspace.json'));
+}
+
+function digestOf(folder: string): string {
+  const digest = createHash('sha256');
+  for (const { name, parentPath } of filesIn(folder)) digest.update(name).update(readFileSync(join(parentPath, name)));
+  return digest.digest('hex');
+}
+
+function filesIn(folder: string) {
+  return readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+}
+
+function randomFrom(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
+    return state / 2 ** 32;
+  };
+}
