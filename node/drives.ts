@@ -22,6 +22,11 @@ import { comparablePath } from './path.ts';
 export const PATIENCE_MS = 400;
 /** Disks that sleep need some seconds. */
 export const WAKING_MS = 30_000;
+/**
+ * A browser opens six connections to a host, and everybody who waits for a drive holds one. Those who came first may have
+ * left that page already.
+ */
+const WAITING_AT_ONCE = 4;
 const LIST_LIFETIME_MS = 1_000;
 const THREADS = '64';
 
@@ -57,6 +62,7 @@ const questions = new Map<string, OpenQuestion>();
 const seen = new Map<string, SeenFolder>();
 /** All drives, the ones with the longest paths first, and the one with the user's own data. */
 let drives: { since: number; all: readonly Drive[]; own?: string } = { since: Number.NEGATIVE_INFINITY, all: [] };
+const waiting: object[] = [];
 let scout: Promise<ChildProcess> | undefined;
 
 /**
@@ -132,15 +138,18 @@ function includes(question: Wish, { folders, withRecords }: Wish): boolean {
 }
 
 async function waitFor(question: OpenQuestion, patienceMs: number): Promise<void> {
+  const waiter = {};
+  waiting.push(waiter);
   for (;;) {
     // While this process was busy, signs may have come that it hasn't read yet.
     for (let turn = 0; turn < 2; turn++) await nextTurn();
-    const restMs = question.lastSign + patienceMs - performance.now();
-    if (question.isAnswered) return;
-    if (restMs <= 0) break;
-    await Promise.race([question.answered, pause(restMs, undefined, { ref: false })]);
+    const isCrowded = waiting.length - waiting.indexOf(waiter) > WAITING_AT_ONCE;
+    const restMs = question.lastSign + (isCrowded ? PATIENCE_MS : patienceMs) - performance.now();
+    if (question.isAnswered || restMs <= 0) break;
+    await Promise.race([question.answered, pause(Math.min(restMs, PATIENCE_MS), undefined, { ref: false })]);
   }
-  question.isSilent = true;
+  waiting.splice(waiting.indexOf(waiter), 1);
+  question.isSilent = !question.isAnswered;
 }
 
 function ask(started: ChildProcess, drive: string, wish: Wish): OpenQuestion {

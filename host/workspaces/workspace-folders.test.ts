@@ -264,6 +264,21 @@ test.each<[string, (file: string) => void]>([
   stranger.remove();
 });
 
+test('a workspace that can’t be read may be taken off the list, and comes back', async () => {
+  mkdirSync(place('roads'));
+  await choose('roads');
+  const { workspaceId = '' } = entryIn('roads') ?? {};
+  const file = place('roads/.brelk/workspace.json');
+  await expect(data.store.unlist(workspaceId)).rejects.toEqual(refusal('workspace_revision_conflict'));
+  move('roads/.brelk/workspace.json', 'records.json');
+  symlinkSync(file, file);
+  await data.store.unlist(workspaceId);
+  expect(listed()).toEqual([]);
+  rmSync(file);
+  move('records.json', 'roads/.brelk/workspace.json');
+  expect(await choose('roads')).toEqual(['Talk 1', 'Talk 2']);
+});
+
 test('records that somebody else has made from a copy don’t count as the user’s own', async () => {
   mkdirSync(place('roads'));
   await choose('roads');

@@ -9,7 +9,7 @@ import {
 } from '../../contracts/workspace.ts';
 import { isSilent, placeOf, silentDrive } from '../../node/drives.ts';
 import { conflict, type Failure, failureCode } from '../../node/failure.ts';
-import { damagedFile, missingFile, readJsonObject } from '../../node/json-storage.ts';
+import { damagedFile, isUnreadable, missingFile, readJsonObject } from '../../node/json-storage.ts';
 import { isSamePath, isWithin, toPosixPath } from '../../node/path.ts';
 import { readFirstRow } from '../util/first-row.ts';
 import { realPath } from '../util/location.ts';
@@ -171,6 +171,17 @@ export class WorkspaceFolders {
   /** Whether the workspace's folder is where the list remembers it. */
   isThere({ path, workspaceId }: WorkspaceEntry): boolean {
     return hasRecords(path, workspaceId);
+  }
+
+  /** Whether nobody can tell whose the records are in this place: they are somebody else's, or their drive fails. */
+  isClosed({ path }: WorkspaceEntry): boolean {
+    if (isSilent(path)) return true;
+    try {
+      readJsonObject(join(path, WORKSPACE_MANIFEST));
+      return false;
+    } catch (error) {
+      return isUnreadable(error);
+    }
   }
 
   /** Whether the workspace can be read in this folder, which the list may not know yet. */

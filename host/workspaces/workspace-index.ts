@@ -10,7 +10,9 @@ import {
   type WorkspaceIndexEntry,
 } from '../../contracts/workspace-index.ts';
 import type { MigrationInventory, MigrationItem } from '../../contracts/workspace-migration.ts';
+import { isSilent } from '../../node/drives.ts';
 import { conflict, type Failure, failureCode } from '../../node/failure.ts';
+import { isUnreadable } from '../../node/json-storage.ts';
 import { explanation } from '../http/answers.ts';
 import type { HistoryMatch } from '../sessions/history-search.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
@@ -160,7 +162,10 @@ export class WorkspaceIndexReader {
         deletion: entry?.deletion ?? null,
       };
     } catch (error) {
-      return unavailable(workspaceId, entry, item, error);
+      const listed = unavailable(workspaceId, entry, item, error);
+      // Until the drive is back, people know the workspace by its name.
+      const name = isSilent(listed.path) ? this.options.store.lists.of(workspaceId)?.name : undefined;
+      return name === undefined ? listed : { ...listed, name };
     }
   }
 
@@ -284,7 +289,10 @@ function unavailable(
     availability: item?.state === 'isolated' ? 'isolated' : entry?.state === 'deleting' ? 'deleting' : 'blocked',
     kind: entry?.kind ?? 'workspace',
     migrationItemId: typeof itemId === 'string' ? itemId : (item?.id ?? null),
-    error: { code: failureCode(reason) ?? 'workspace_migration_required', message: explanation(reason) },
+    error: {
+      code: isUnreadable(reason) ? 'workspace_unreadable' : (failureCode(reason) ?? 'workspace_migration_required'),
+      message: explanation(reason),
+    },
     ...(entry?.directoryOwnership && { directoryOwnership: entry.directoryOwnership }),
     deletion: entry?.deletion ?? null,
   };

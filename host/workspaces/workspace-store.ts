@@ -444,8 +444,8 @@ export class WorkspaceStore {
   }
 
   /**
-   * Takes a workspace off the list whose folder isn't where it was. Nothing else changes, and choosing the folder, or a
-   * copy, brings the conversations back.
+   * Takes a workspace off the list whose folder isn't where it was, or can't be read. Nothing else changes, and choosing
+   * the folder, or a copy, brings the conversations back.
    */
   async unlist(workspaceId: string): Promise<void> {
     await mutateJson(this.catalogFile, () => {
@@ -453,7 +453,7 @@ export class WorkspaceStore {
       const entry = catalog.entries.find((candidate) => candidate.workspaceId === workspaceId);
       this.closed.forget(workspaceId);
       if (!entry || entry.state === 'deleted') return;
-      if (entry.state !== 'ready' || this.folders.isThere(entry)) {
+      if (entry.state !== 'ready' || (this.folders.isThere(entry) && !this.folders.isClosed(entry))) {
         throw conflict(
           'workspace_revision_conflict',
           `Only a workspace whose folder is missing can be taken off the list. This one is in ${entry.path}.`,

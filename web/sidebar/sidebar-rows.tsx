@@ -6,13 +6,7 @@ import { AgentBeacon } from '../shared/agent-beacon.tsx';
 import { IconButton } from '../shared/button.tsx';
 import { Icon } from '../shared/icon.tsx';
 import { formatRelativeTime } from './relative-time.ts';
-import {
-  isAbsent,
-  isOfOriginal,
-  type SidebarConversation,
-  type SidebarGroup,
-  type SidebarRow,
-} from './workspace-groups.ts';
+import { absenceOf, type SidebarConversation, type SidebarGroup, type SidebarRow } from './workspace-groups.ts';
 
 /** Must match the style sheet. The list needs the heights before it draws the rows. */
 const HEIGHTS: Readonly<Record<SidebarRow['kind'], number>> = { group: 33, trouble: 28, conversation: 31 };
@@ -81,7 +75,7 @@ export function TroubleRow({
 }) {
   const { t } = useTranslation();
   const isDeleting = workspace.availability === 'deleting';
-  const isGone = isAbsent(workspace);
+  const absence = absenceOf(workspace);
   if (isBeingTakenOver(workspace)) {
     return (
       <p className="sidebar-trouble" data-passing style={{ height: HEIGHTS.trouble }} title={workspace.path}>
@@ -89,8 +83,7 @@ export function TroubleRow({
       </p>
     );
   }
-  const gone = isOfOriginal(workspace) ? 'workspaceFlow.ofOriginal' : 'workspaceFlow.notFound';
-  const trouble = isGone ? gone : 'workspaceFlow.needsMigration';
+  const trouble = absence ?? 'workspaceFlow.needsMigration';
   const state = workspace.availability === 'isolated' ? 'workspaceFlow.isolated' : trouble;
   return (
     <button
@@ -98,7 +91,7 @@ export function TroubleRow({
       className="sidebar-trouble"
       style={{ height: HEIGHTS.trouble }}
       title={workspace.error ? failureText(workspace.error.message) : undefined}
-      onClick={() => (isDeleting || isGone ? onDelete(workspace) : onDiagnostics(workspace))}
+      onClick={() => (isDeleting || absence ? onDelete(workspace) : onDiagnostics(workspace))}
     >
       {isDeleting ? t('workspaceFlow.continueDelete') : `${t(state)} · ${t('workspaceFlow.inspectDetails')}`}
     </button>

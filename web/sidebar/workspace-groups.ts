@@ -22,16 +22,21 @@ export type SidebarRow =
 
 export const STANDALONE_KEY = 'standalone';
 
-/** Whether the workspace's folder is no longer where it was, has lost its records, or belongs to other data. */
-export function isAbsent(workspace: WorkspaceIndexEntry): boolean {
-  return (
-    isOfOriginal(workspace) || (workspace.availability === 'blocked' && workspace.error?.code === 'workspace_missing')
-  );
+/** What is said of workspaces that may be taken off the list, because nobody can use them where they should be. */
+const ABSENCES = new Map([
+  ['workspace_missing', 'workspaceFlow.notFound'],
+  ['workspace_drive_silent', 'workspaceFlow.driveSilent'],
+  ['workspace_of_original', 'workspaceFlow.ofOriginal'],
+  ['workspace_unreadable', 'workspaceFlow.unreadable'],
+] as const);
+
+export function absenceOf({ availability, error }: WorkspaceIndexEntry) {
+  const absences: ReadonlyMap<string, ReturnType<(typeof ABSENCES)['get']>> = ABSENCES;
+  return availability === 'blocked' && error ? absences.get(error.code) : undefined;
 }
 
-/** Whether the data is a copy, and the workspace's folder wasn't copied with it. */
-export function isOfOriginal({ error }: WorkspaceIndexEntry): boolean {
-  return error?.code === 'workspace_of_original';
+export function isAbsent(workspace: WorkspaceIndexEntry): boolean {
+  return absenceOf(workspace) !== undefined;
 }
 
 export function isStandalone(workspace: WorkspaceIndexEntry): boolean {

@@ -46,6 +46,8 @@ export const workspaceFlowMessages = {
   'workspaceFlow.beingTakenOver': ['正在接管', 'Being taken over'],
   'workspaceFlow.notFound': ['未找到工作区', 'Workspace not found'],
   'workspaceFlow.ofOriginal': ['不在此副本中', 'Not in this copy'],
+  'workspaceFlow.unreadable': ['无法读取工作区', 'Workspace can’t be read'],
+  'workspaceFlow.driveSilent': ['驱动器没有响应', 'Drive doesn’t answer'],
   'workspaceFlow.inspectDetails': ['查看详情', 'View details'],
   'workspaceFlow.startFailed': ['启动失败', 'Activation failed'],
   'workspaceFlow.noMessages': ['尚无对话', 'No messages yet'],
