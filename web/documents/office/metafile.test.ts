@@ -3,6 +3,10 @@ import { metafileToSvg } from './metafile.ts';
 
 /** Creates a picture of 100 by 50 pixels from records of whole numbers. */
 function picture(...records: readonly (readonly number[])[]): Uint8Array {
+  return pictureOf(records);
+}
+
+function pictureOf(records: readonly (readonly number[])[]): Uint8Array {
   const [width, height] = [100, 50];
   const header = [0, 0, width, height, 0, 0, width * 100, height * 100, 0x464d4520, 0, 0, 0, 0, 0, 0, 0, width, height];
   const all = [[1, ...header, width, height], ...records, [14, 0, 0, 0]];
@@ -36,6 +40,13 @@ test('the picture of an embedded sheet keeps its backgrounds, lines and text', (
 test('an empty picture or a file of another kind is not converted', () => {
   expect(metafileToSvg(picture())).toBeUndefined();
   expect(metafileToSvg(new TextEncoder().encode('not a picture'))).toBeUndefined();
+});
+
+test('a chart of many points keeps its letters, or counts as a picture that can’t be shown', () => {
+  const letters = [84, 0, 0, 0, 0, 2, 0, 0, 20, 40, 1, 76, 0, 0, 0, 0, 0, 0, 0x41];
+  const chart = (points: number) => pictureOf([...Array<number[]>(points).fill([0]), letters]);
+  expect(metafileToSvg(chart(300_000))).toMatch(/>A</);
+  expect(metafileToSvg(chart(1_000_000))).toBeUndefined();
 });
 
 test('a record draws nothing that lies outside of it, however much it claims', () => {

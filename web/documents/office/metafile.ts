@@ -52,7 +52,8 @@ const GLYPH_NUMBERS = 0x10;
 const FILL_WITH_BRUSH = 0xf00021;
 const WHITE_OUT = 0xff0062;
 const BLACK_OUT = 0x42;
-const MOST_RECORDS = 200_000;
+/** A picture of more records would keep the page from answering. */
+const MOST_RECORDS = 1_000_000;
 
 /** Returns nothing if this isn't such a picture, or if nothing in it can be drawn. */
 export function metafileToSvg(bytes: Uint8Array): string | undefined {
@@ -73,6 +74,8 @@ class Metafile {
   private readonly saved: Settings[] = [];
   /** The ids of clip paths, by the area that they leave visible. */
   private readonly clips = new Map<string, string>();
+  /** Lines of the same look that follow each other. */
+  private lines: { readonly look: string; readonly clip: Box | undefined; readonly paths: string[] } | undefined;
   private position: Point = [0, 0];
   /** Set while a path is being recorded. */
   private path: string | undefined;
@@ -106,7 +109,9 @@ class Metafile {
       (frame.bottom - frame.top) * scaleY,
     ];
     const file = this.data;
-    for (let at = 0, count = 0; at + 8 <= file.byteLength && count < MOST_RECORDS; count += 1) {
+    for (let at = 0, count = 0; at + 8 <= file.byteLength; count += 1) {
+      // Letters come last, and a chart without them would say something else.
+      if (count === MOST_RECORDS) return undefined;
       const size = file.getUint32(at + 4, true);
       if (size < 8) break;
       this.bytes = this.file.subarray(at, at + size);
@@ -114,6 +119,7 @@ class Metafile {
       this.play(file.getUint32(at, true));
       at += size;
     }
+    this.finishLines();
     if (this.parts.length === 0) return undefined;
     const [, , width = 1, height = 1] = area;
     return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${area.map(short).join(' ')}" width="${short(width)}" height="${short(height)}" preserveAspectRatio="none">${this.parts.join('')}</svg>`;
@@ -322,7 +328,27 @@ class Metafile {
   }
 
   private add(element: string): void {
+    this.finishLines();
+    this.write(element, this.settings.clip);
+  }
+
+  /** Charts of many points have as many short lines, which browsers draw much faster as a single one. */
+  private addLine(path: string, look: string): void {
     const { clip } = this.settings;
+    if (this.lines?.look !== look || this.lines.clip !== clip) {
+      this.finishLines();
+      this.lines = { look, clip, paths: [] };
+    }
+    this.lines.paths.push(path);
+  }
+
+  private finishLines(): void {
+    const { lines } = this;
+    this.lines = undefined;
+    if (lines) this.write(`<path d="${lines.paths.join('')}" ${lines.look}/>`, lines.clip);
+  }
+
+  private write(element: string, clip: Box | undefined): void {
     if (!clip) {
       this.parts.push(element);
       return;
@@ -352,7 +378,9 @@ class Metafile {
     const stroke = isDrawn ? pen.color : 'none';
     if (!path || (fill === 'none' && stroke === 'none')) return;
     const width = short(Math.max(1, pen.width * this.growth));
-    this.add(`<path d="${path}" fill="${fill}" fill-rule="evenodd" stroke="${stroke}" stroke-width="${width}"/>`);
+    const look = `fill="${fill}" fill-rule="evenodd" stroke="${stroke}" stroke-width="${width}"`;
+    if (fill === 'none') this.addLine(path, look);
+    else this.add(`<path d="${path}" ${look}/>`);
   }
 
   private ellipse({ left, top, right, bottom }: Box): void {
