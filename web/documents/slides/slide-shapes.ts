@@ -123,17 +123,16 @@ function centerText(slide: SlidePart, text: Element): void {
   }
 }
 
-/** Lets a shape look like a hole in what lies below it, down to the background. */
+/** Lets a shape without a fill of its own look like a hole in what lies below it, down to the background. */
 function fillWithBackground(slide: SlidePart, shape: Element): void {
   const [background] = slide.all('bg');
   const look = childOf(shape, 'spPr');
+  if ([...(look?.children ?? [])].some(({ localName }) => /Fill$/.test(localName))) return;
   const color = childOf(background, 'bgRef')?.firstElementChild;
   const plain = slide.element('<a:solidFill/>');
   if (color) plain.append(color.cloneNode(true));
   const fill = childOf(background, 'bgPr')?.firstElementChild?.cloneNode(true) ?? (color && plain);
-  if (!look || !fill) return;
-  for (const former of [...look.children]) if (/Fill$/.test(former.localName)) former.remove();
-  look.append(fill);
+  if (fill) look?.append(fill);
 }
 
 /** Some signs belong to a font of symbols that only some computers have. */
