@@ -1,3 +1,4 @@
+import { asOoxmlPercent, type SourceShape, type SourceTheme } from '@pptx-glimpse/document';
 import type { SlidePart } from './slide-part.ts';
 
 /** The linear brightness of a colour halfway to white. */
@@ -38,13 +39,34 @@ export function mendColors(slide: SlidePart): void {
     write(color, `rgb(${parts.join(' ')})`);
   }
   for (const tint of slide.all('tint')) {
-    // The library mixes colours with white without regard to their brightness.
-    const kept = Number(tint.getAttribute('val')) / 100_000;
     const isBlack = BLACK.test(tint.parentElement?.getAttribute('val') ?? '');
-    const [light, shade] = isBlack ? [0, 0] : [MIDDLE_LIGHT, 0.5];
-    const mixed = brightened(light * kept + 1 - kept);
-    tint.setAttribute('val', String(Math.round(((mixed - shade) / (1 - shade)) * 100_000)));
+    tint.setAttribute('val', String(tintFor(Number(tint.getAttribute('val')), isBlack)));
   }
+}
+
+/** The library mixes colours with white without regard to their brightness. Both values are in thousandths of a percent. */
+function tintFor(value: number, isBlack = false): number {
+  const kept = value / 100_000;
+  const [light, shade] = isBlack ? [0, 0] : [MIDDLE_LIGHT, 0.5];
+  const mixed = brightened(light * kept + 1 - kept);
+  return Math.round(((mixed - shade) / (1 - shade)) * 100_000);
+}
+
+/**
+ * Returns the pale gradient that a shape has from its design. The library would fill the shape with the plain colour, which
+ * is often that of its text.
+ */
+export function paleFill({ fill, style }: SourceShape, theme: SourceTheme | undefined): Pick<SourceShape, 'fill'> {
+  const { index = 0, color } = style?.fillRef ?? {};
+  const gradient = theme?.formatScheme?.fillStyles[index - 1];
+  if (fill || !color || gradient?.kind !== 'gradient') return {};
+  const stops = gradient.stops.flatMap((stop) => {
+    const tint = stop.color.transforms?.find(({ kind, value }) => kind === 'tint' && value < 100_000);
+    if (!tint) return [];
+    const mixed = { kind: 'tint', value: asOoxmlPercent(tintFor(tint.value)) } as const;
+    return { ...stop, color: { ...color, transforms: [...(color.transforms ?? []), mixed] } };
+  });
+  return stops.length === gradient.stops.length ? { fill: { ...gradient, stops } } : {};
 }
 
 /** Converts a share of light to the value that colours have in files. */

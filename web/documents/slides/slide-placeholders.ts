@@ -6,9 +6,9 @@ import type {
   SourceSlideLayout,
   SourceSlideMaster,
   SourceTable,
-  SourceTextBody,
   SourceTextStyle,
 } from '@pptx-glimpse/document';
+import { paleFill } from './slide-colors.ts';
 import { completeText, isEmpty, merged } from './slide-text.ts';
 
 /**
@@ -42,10 +42,12 @@ export function withInheritance(source: PptxSourceModel): PptxSourceModel {
     // A title that is never wrapped would run out of its slide where its font is missing.
     const properties = placeholder && settings.wrap === 'none' ? { ...settings, wrap: 'square' as const } : settings;
     const { placeholder: _, ...plain } = placed;
+    const theme = source.themes.find(({ partPath }) => partPath === master?.themePartPath);
     return {
-      // The library leaves out placeholders without text. With several empty lines, they are the ground of something.
-      ...(isGround(textBody) ? plain : placed),
+      // The library leaves out placeholders without text.
+      ...(isGround(placed) ? plain : placed),
       ...(placeholder && groundOf(placed, own, general)),
+      ...paleFill(placed, theme),
       ...(textBody && { textBody: completeText({ ...textBody, properties }, inherited) }),
     };
   };
@@ -69,8 +71,10 @@ export function withInheritance(source: PptxSourceModel): PptxSourceModel {
   };
 }
 
-function isGround(text: SourceTextBody | undefined): boolean {
-  return text !== undefined && text.paragraphs.length > 1 && text.paragraphs.every(isEmpty);
+/** With several empty lines, a placeholder is the ground of something. With a picture, it may be a stored formula. */
+function isGround({ textBody, fill }: SourceShape): boolean {
+  const { paragraphs = [] } = textBody ?? {};
+  return (paragraphs.length > 1 || (paragraphs.length > 0 && fill?.kind === 'image')) && paragraphs.every(isEmpty);
 }
 
 function withCompleteCells(shape: SourceTable): SourceTable {
