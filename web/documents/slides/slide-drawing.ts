@@ -1,7 +1,7 @@
 import { i18n } from '../../i18n/i18n.ts';
 import { CHART_GROUND } from '../charts/chart-drawing.ts';
 import { SHEET_FONTS } from '../office/office-fonts.ts';
-import { INVISIBLE } from './slide-text.ts';
+import { HIGHLIGHT, INVISIBLE } from './slide-text.ts';
 
 /** Arrowheads grow with their line. On lines thinner than this, in pixels, they stay the same. */
 const THINNEST_ARROW_LINE = 2;
@@ -25,6 +25,7 @@ const PAINTED = 'image, [fill]:not(text, tspan, [fill="none"]), [stroke]:not([st
 export function mendDrawing(drawing: ParentNode): void {
   readFlipped(drawing);
   mendText(drawing);
+  highlight(drawing);
   mendLines(drawing);
   lowerGrounds(drawing);
 }
@@ -63,10 +64,33 @@ function mendText(drawing: ParentNode): void {
       const value = text?.getAttribute(name);
       if (value && !mark.hasAttribute(name)) mark.setAttribute(name, value);
     }
+    const isHighlighted = mark.getAttribute('font-family')?.includes(HIGHLIGHT) && text?.hasAttribute('font-size');
+    if (isHighlighted) mark.removeAttribute('font-family');
   }
   for (const text of drawing.querySelectorAll('tspan[baseline-shift]')) {
     const [, size, unit] = /^([\d.]+)(\D*)$/.exec(text.getAttribute('font-size') ?? '') ?? [];
     if (size) text.setAttribute('font-size', `${Number(size) * RAISED_SIZE}${unit}`);
+  }
+}
+
+/** Draws the colour behind highlighted text, which is often black on a black slide. */
+function highlight(drawing: ParentNode): void {
+  const marked = [...drawing.querySelectorAll<SVGTSpanElement>(`tspan[font-family*="${HIGHLIGHT}"]`)];
+  const colors = marked.map((words) => {
+    const [start = '', end = ''] = words.getAttribute('font-family')?.split(HIGHLIGHT) ?? [];
+    const color = /^#?[\da-f]{6}/i.exec(end)?.[0] ?? '';
+    words.setAttribute('font-family', start + end.slice(color.length));
+    return color.replace(/^#?/, '#');
+  });
+  for (const [index, words] of marked.entries()) {
+    const text = words.closest('text');
+    if (!text || words.getNumberOfChars() === 0) continue;
+    const { x, y, height } = words.getExtentOfChar(0);
+    const ground = document.createElementNS('http://www.w3.org/2000/svg', 'rect');
+    const place = { x, y, width: words.getComputedTextLength(), height, fill: colors[index] };
+    for (const [name, value] of Object.entries(place)) ground.setAttribute(name, String(value));
+    ground.setAttribute('transform', text.getAttribute('transform') ?? '');
+    text.before(ground);
   }
 }
 

@@ -94,11 +94,18 @@ export function isEmpty({ runs }: SourceParagraph): boolean {
 /** Stands in place of a font for scripts that slides seldom have, where all letters are capitals. */
 export const CAPITALS = 'capitals';
 
+/** Follows the name of a font, with a colour, where text is highlighted. The slide library passes on nothing else. */
+export const HIGHLIGHT = ',highlight-';
+
 function written(run: SourceTextRun, look: Partial<NonNullable<SourceTextRun['properties']>>): SourceTextRun {
   const text = look.typefaceCs === CAPITALS ? run.text.toUpperCase() : run.text;
   // Chinese fonts have other quotation marks, so they are only for Chinese text.
   const isLatin = look.typeface && !/[\u2e80-\uffff]/.test(text);
-  return { ...run, text, properties: { ...run.properties, ...(isLatin && { typefaceEa: look.typeface }) } };
+  const properties = { ...run.properties, ...(isLatin && { typefaceEa: look.typeface }) };
+  const { highlight, typefaceEa = '+' } = properties;
+  if (highlight?.kind !== 'srgb') return { ...run, text, properties };
+  const font = typefaceEa.startsWith('+') ? 'sans-serif' : typefaceEa;
+  return { ...run, text, properties: { ...properties, typefaceEa: `${font}${HIGHLIGHT}${highlight.hex}` } };
 }
 
 /** Joins runs of the same look. Words are often split where somebody has edited them, and lines would break there. */
@@ -139,7 +146,7 @@ function marked(paragraph: Complete, mark: string): SourceParagraph {
     const run = (text: string, more: SourceTextRun['properties'] = {}): SourceTextRun => ({
       kind: 'textRun',
       text,
-      properties: { ...first, underline: false, ...more },
+      properties: { ...first, ...(first.highlight && { typefaceEa: 'sans-serif' }), underline: false, ...more },
     });
     const look = { ...(bulletFont && { typeface: bulletFont }), ...(bulletColor && { color: bulletColor }) };
     return {
