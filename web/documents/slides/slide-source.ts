@@ -1,5 +1,5 @@
 import { type PptxSourceModel, readPptx } from '@pptx-glimpse/document';
-import { strToU8, zipSync } from 'fflate';
+import { strFromU8, strToU8, zipSync } from 'fflate';
 import { metafileToSvg } from '../office/metafile.ts';
 import { damaged, type OfficeArchive } from '../office/office-archive.ts';
 import { readXml, relationsOf } from '../office/office-xml.ts';
@@ -9,13 +9,15 @@ import { replaceFrames } from './slide-frames.ts';
 import { withoutGroups } from './slide-groups.ts';
 import { markNumbers } from './slide-numbers.ts';
 import { withOverflow } from './slide-overflow.ts';
-import { SlidePart } from './slide-part.ts';
+import { RELATIONSHIPS, SlidePart } from './slide-part.ts';
 import { withInheritance } from './slide-placeholders.ts';
 import { mendShapes, removeHidden } from './slide-shapes.ts';
 import { withRowHeights } from './slide-table-heights.ts';
 import { styleTables } from './slide-table-styles.ts';
 
 const CONTENT_TYPES = '[Content_Types].xml';
+/** In hundredths of a point. */
+const USUAL_SIZE = '1800';
 /** How long reading slides may keep the page from answering. */
 const PATIENCE_MS = 50;
 const SLIDES = /^ppt\/slide(?:s|Layouts|Masters)\/[^/]+\.xml$/i;
@@ -29,7 +31,9 @@ export async function readSlides(written: Readonly<Record<string, Uint8Array>>):
     if (!(await archive.bytes(path))) throw damaged();
   }
   const styles = await readXml(archive, 'ppt/tableStyles.xml');
+  const letters = (await readXml(archive, 'ppt/presentation.xml')).querySelector('defaultTextStyle > lvl1pPr > defRPr');
   const mended: Record<string, Uint8Array> = { ...parts };
+  drawMetafiles(mended);
   let answered = performance.now();
   for (const path of Object.keys(parts)) {
     if (!SLIDES.test(path)) continue;
@@ -44,26 +48,49 @@ export async function readSlides(written: Readonly<Record<string, Uint8Array>>):
     await replaceFrames(slide);
     mendShapes(slide);
     markNumbers(slide);
-    styleTables(slide, styles);
+    styleTables(slide, styles, letters?.getAttribute('sz') ?? USUAL_SIZE);
     mendColors(slide);
+    fadePictures(slide, mended);
     for (const [name, text] of Object.entries(slide.written())) mended[name] = strToU8(text);
   }
-  drawMetafiles(mended);
   const corrections = [withoutGroups, withInheritance, withRowHeights, withOverflow];
   return corrections.reduce((source, correct) => correct(source), readPptx(zipSync(mended, { level: 0 })));
 }
 
 /** Converts the pictures in which Windows programs show embedded objects, because the library can draw few of them. */
 function drawMetafiles(parts: Record<string, Uint8Array>): void {
-  const types: string[] = [];
   for (const [path, bytes] of Object.entries(parts)) {
     const svg = /\.emf$/i.test(path) ? metafileToSvg(bytes) : undefined;
-    if (!svg) continue;
-    parts[path] = strToU8(svg);
-    types.push(`<Override PartName="/${path}" ContentType="image/svg+xml"/>`);
+    if (svg) writePicture(parts, path, svg);
   }
+}
+
+/** Puts faded pictures into drawings that show them as they should look. The library would draw them at full strength. */
+function fadePictures(slide: SlidePart, parts: Record<string, Uint8Array>): void {
+  for (const fading of slide.all('alphaModFix')) {
+    const { parentElement: picture } = fading;
+    const id = picture?.getAttributeNS(RELATIONSHIPS, 'embed');
+    const [, path = ''] = slide.relations.find(([known]) => known === id) ?? [];
+    const bytes = parts[path];
+    const opacity = Number(fading.getAttribute('amt') ?? 100_000) / 100_000;
+    if (!picture || !bytes || opacity === 1) continue;
+    const faded = `${path}-${opacity}.svg`;
+    if (!parts[faded]) {
+      // Browsers recognise all other kinds by their content.
+      const type = /\.(?:emf|svg)$/i.test(path) ? 'svg+xml' : 'png';
+      const size = 'width="1" height="1" preserveAspectRatio="none"';
+      const image = `<image ${size} opacity="${opacity}" href="data:image/${type};base64,${btoa(strFromU8(bytes, true))}"/>`;
+      writePicture(parts, faded, `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1 1" ${size}>${image}</svg>`);
+    }
+    picture.setAttributeNS(RELATIONSHIPS, 'r:embed', slide.link(faded));
+  }
+}
+
+function writePicture(parts: Record<string, Uint8Array>, path: string, svg: string): void {
+  parts[path] = strToU8(svg);
+  const type = `<Override PartName="/${path}" ContentType="image/svg+xml"/>`;
   const known = new TextDecoder().decode(parts[CONTENT_TYPES]);
-  if (types.length > 0) parts[CONTENT_TYPES] = strToU8(known.replace(/<\/(?:\w+:)?Types>/, `${types.join('')}$&`));
+  parts[CONTENT_TYPES] = strToU8(known.replace(/<\/(?:\w+:)?Types>/, `${type}$&`));
 }
 
 /** The strict form of the format has other names for the same things. */

@@ -2,13 +2,13 @@ import { childOf, parseXml } from '../office/office-xml.ts';
 import { MAIN, type SlidePart } from './slide-part.ts';
 import { colorRuns } from './slide-shapes.ts';
 
-/** In hundredths of a point. */
-const USUAL_SIZE = '1800';
-
-/** Copies the look that a table gets from its style into its cells, where the slide library expects it. */
-export function styleTables(slide: SlidePart, styles: Document): void {
+/**
+ * Copies the look that a table gets from its style into its cells, where the slide library expects it. Text without a size
+ * has the usual one of the presentation, which is several times larger on posters.
+ */
+export function styleTables(slide: SlidePart, styles: Document, usualSize: string): void {
   for (const table of slide.all('tbl')) {
-    for (const run of table.querySelectorAll('r, fld')) setLetters(slide, run);
+    for (const run of table.querySelectorAll('r, fld')) setLetters(slide, run, usualSize);
     for (const look of table.getElementsByTagNameNS(MAIN, 'tcPr')) {
       // The library looks for this where other shapes have it.
       const anchor = look.getAttribute('anchor');
@@ -40,10 +40,10 @@ export function styleTables(slide: SlidePart, styles: Document): void {
 }
 
 /** The library has no default size or font for the text in tables. */
-function setLetters(slide: SlidePart, run: Element): void {
+function setLetters(slide: SlidePart, run: Element, usualSize: string): void {
   const look = childOf(run, 'rPr') ?? slide.element('<a:rPr/>');
   run.prepend(look);
-  if (!look.hasAttribute('sz')) look.setAttribute('sz', USUAL_SIZE);
+  if (!look.hasAttribute('sz')) look.setAttribute('sz', usualSize);
   if (!childOf(look, 'latin')) look.append(slide.element('<a:latin typeface="+mn-lt"/>'));
 }
 
