@@ -50,6 +50,12 @@ test.each([
   }
 });
 
+test('cells that share a formula show it with their own references', () => {
+  const shared = '<c r="B2"><f t="shared" ref="B2:C3" si="0">SUM(A2,$A2,A$2)&amp;"A2"&amp;LOG10(AZ9)</f></c>';
+  const rows = `<row r="2">${shared}</row><row r="3"><c r="C3"><f t="shared" si="0"/><v></v></c></row>`;
+  expect(sheet(rows).cellsOf(2)).toMatchObject([{ text: '=SUM(B3,$A3,B$2)&"A2"&LOG10(BA10)', isFormula: true }]);
+});
+
 test('cells and rows without a reference follow each other, even with a namespace prefix', () => {
   const xml = '<x:row><x:c><x:v>1</x:v></x:c><x:c r="D1"><x:v>2</x:v></x:c><x:c><x:v>3</x:v></x:c></x:row><x:row/>';
   const prefixed = new SheetReader(`<x:worksheet><x:sheetData>${xml}</x:sheetData></x:worksheet>`, parts);

@@ -79,6 +79,7 @@ export class SheetReader {
   /** Where each row begins and ends in the XML. */
   private readonly rows: (readonly [start: number, end: number] | undefined)[] = [];
   private readonly columnStyles: number[] = [];
+  private readonly sharedFormulas = new Map<string, { readonly row: number; readonly column: number; text: string }>();
 
   constructor(
     private readonly xml: string,
@@ -147,7 +148,7 @@ export class SheetReader {
     for (const [, tag = '', content = ''] of this.xml.slice(start, end).matchAll(written)) {
       const reference = attributeOf(` ${tag}`, 'r');
       last = reference ? columnOf(reference) : last + 1;
-      cells.push(this.cellAt(last, ` ${tag}`, content));
+      cells.push(this.cellAt(row, last, ` ${tag}`, content));
     }
     return cells;
   }
@@ -176,7 +177,7 @@ export class SheetReader {
     return this.parts.formats[cell?.style ?? 0]?.code ?? 'General';
   }
 
-  private cellAt(column: number, tag: string, content: string): SheetCell {
+  private cellAt(row: number, column: number, tag: string, content: string): SheetCell {
     const style = Number(attributeOf(tag, 's') ?? 0);
     const format = this.parts.formats[style] ?? GENERAL;
     const type = attributeOf(tag, 't') ?? 'n';
@@ -184,7 +185,7 @@ export class SheetReader {
     if (type === 'inlineStr') return written(richTextOf(content));
     const [, value = ''] = /<(?:\w+:)?v(?:\s[^>]*)?>([^<]*)</.exec(content) ?? [];
     const isOpen = type !== 'str' && (value === '' || (value === '0' && type === 'n' && this.parts.hasOpenResults));
-    const formula = isOpen ? formulaIn(content) : '';
+    const formula = isOpen ? this.formulaIn(row, column, content) : '';
     if (formula) return { column, text: formula, kind: 'text', style, isFormula: true };
     if (value === '') return { column, text: '', kind: 'text', style };
     if (type === 's') return written(this.parts.texts.at(Number(value)));
@@ -196,6 +197,28 @@ export class SheetReader {
     const isRounded = format.code === 'General' && !Number.isInteger(number);
     const text = number === 0 && this.hidesZeros ? '' : format.write(number);
     return { column, text, kind: 'number', style, isRed: format.isRed(number), value: number, isRounded };
+  }
+
+  private formulaIn(row: number, column: number, content: string): string {
+    const [, written = ''] = /<(?:\w+:)?f(?:\s[^>]*)?>([^<]*)</.exec(content) ?? [];
+    const [shared = ''] = written ? [] : tagsOf(content, 'f');
+    const text = written ? unescapeXml(written) : this.sharedFormula(attributeOf(shared, 'si'), row, column);
+    // Newer functions are stored with a prefix that office programs don't show.
+    return text && `=${text.replace(/_xl(?:fn|ws|pm)\./g, '')}`;
+  }
+
+  /** Only the first of the cells that share a formula contains it. */
+  private sharedFormula(id: string | undefined, row: number, column: number): string {
+    if (id === undefined) return '';
+    const known = this.sharedFormulas.get(id) ?? this.findShared(id);
+    this.sharedFormulas.set(id, known);
+    return movedFormula(known.text, row - known.row, column - known.column);
+  }
+
+  private findShared(id: string) {
+    const first = new RegExp(`<(?:\\w+:)?f(?=\\s[^<>]*\\bsi=["']${id}["'])([^<>]*[^/])>([^<]+)<`).exec(this.xml);
+    const { top: row, left: column } = areaOf(attributeOf(first?.[1] ?? '', 'ref') ?? 'A1');
+    return { row, column, text: unescapeXml(first?.[2] ?? '') };
   }
 
   /** Returns the last column with content, if it is near the end of the row. */
@@ -218,10 +241,14 @@ export class SheetReader {
   }
 }
 
-function formulaIn(content: string): string {
-  const [, formula = ''] = /<(?:\w+:)?f(?:\s[^>]*)?>([^<]*)</.exec(content) ?? [];
-  // Newer functions are stored with a prefix that office programs don't show.
-  return formula && `=${unescapeXml(formula).replace(/_xl(?:fn|ws|pm)\./g, '')}`;
+/** Returns a formula as it reads for a cell that lies this far from its own. References with a "$" stay as they are. */
+function movedFormula(formula: string, rows: number, columns: number): string {
+  const references = /"[^"]*"|'[^']*'|(?<![\w.$])(\$?)([A-Z]{1,3})(\$?)(\d+)(?![\w.(!])/g;
+  return formula.replace(references, (written, columnMark?: string, letters = '', rowMark = '', row = '') => {
+    if (columnMark === undefined) return written;
+    const column = columnMark ? letters : columnName(columnOf(letters) + columns);
+    return `${columnMark}${column}${rowMark}${rowMark ? row : Number(row) + rows}`;
+  });
 }
 
 /** Returns the number of a date that is stored as text. */
@@ -258,6 +285,11 @@ export function columnOf(reference: string): number {
     column = column * 26 + value;
   }
   return column - 1;
+}
+
+export function columnName(index: number): string {
+  const rest = Math.floor(index / 26);
+  return (rest > 0 ? columnName(rest - 1) : '') + String.fromCharCode(65 + (index % 26));
 }
 
 export function areaOf(reference: string): CellArea {

@@ -1,7 +1,7 @@
 import type { SheetComment } from './sheet-comments.ts';
 import type { SheetDrawing } from './sheet-drawings.ts';
 import { SheetLines } from './sheet-lines.ts';
-import type { CellArea } from './sheet-reader.ts';
+import { type CellArea, columnName } from './sheet-reader.ts';
 import type { Workbook } from './workbook.ts';
 import type { CellPlace, SheetShape, ShownCell } from './workbook-worker.ts';
 
@@ -460,11 +460,6 @@ function roundedTo(number: string, length: number): string | undefined {
   const places = Math.max(0, length - sign.length - whole.length - 1);
   const digits = Math.round(Number(`${size}e${places}`));
   return digits > 0 && sign.length + whole.length <= length ? sign + Number(`${digits}e-${places}`) : undefined;
-}
-
-function columnName(index: number): string {
-  const rest = Math.floor(index / 26);
-  return (rest > 0 ? columnName(rest - 1) : '') + String.fromCharCode(65 + (index % 26));
 }
 
 function nameOf(text: string, isSelected: boolean | undefined): HTMLElement {
