@@ -29,12 +29,14 @@ export function narrowestText(body: Body): number {
 }
 
 /**
- * Gives paragraphs without a style the default one, whose font the library forgets, and takes tab stops from styles.
+ * Gives paragraphs and tables without a style the default one, whose font and cell margins the library forgets, and takes
+ * tab stops from styles.
  * Text at the right edge must not be pushed onto the next line, so its tab stops are moved inwards.
  */
 export function applyWordStyles(root: Piece, styles: readonly Style[], textWidth: number): void {
   const byId = new Map(styles.map((style) => [style.id, style]));
-  const usual = styles.find(({ target, isDefault }) => isDefault && target === 'p')?.id;
+  const defaultFor = (kind: string) => styles.find(({ target, isDefault }) => isDefault && target === kind)?.id;
+  const [usual, usualTable] = ['p', 'table'].map(defaultFor);
 
   function within(tab: Tabulator): Tabulator {
     const isOutside = tab.style === 'right' && Number.parseFloat(tab.position) >= textWidth;
@@ -59,7 +61,10 @@ export function applyWordStyles(root: Piece, styles: readonly Style[], textWidth
       const outline = piece.outlineLevel ?? paragraphSetting(byId, piece.styleName, 'outlineLevel');
       if (isHeading || (outline !== undefined && outline < 9)) mark(piece, HEADING);
     }
-    if (piece.type === 'table') markCells(piece);
+    if (piece.type === 'table') {
+      piece.styleName ??= usualTable;
+      markCells(piece);
+    }
     for (const [type, name] of NOTES) {
       if (!piece.children?.some((child) => child.type === type)) continue;
       mark(piece, name);
