@@ -17,6 +17,10 @@ export interface Shape extends Box {
   readonly banner?: string | undefined;
   /** The relationship ids of the content. */
   readonly picture?: string | undefined;
+  /** How much of the picture is cut off at its left, top, right and bottom, as shares of its size. */
+  readonly crop?: readonly number[] | undefined;
+  /** How strongly the picture is drawn. */
+  readonly opacity?: string | undefined;
   readonly chart?: string | undefined;
   readonly diagram?: string | undefined;
   /** The chart as it was drawn. */
@@ -48,19 +52,20 @@ export interface Position {
 
 export type ThemeColors = Readonly<Record<string, string>>;
 
-const EMU_PER_POINT = 12_700;
+export const EMU_PER_POINT = 12_700;
 
 function points(element: Element | null | undefined, name: string): number {
   return Number(element?.getAttribute(name) ?? 0) / EMU_PER_POINT;
 }
 
-/** Returns nothing for a picture in a line of text, because the library draws those well. */
+/** Returns nothing for a picture in a line of text, because the library draws those well unless they are faded. */
 export function readDrawing(drawing: Element, theme: ThemeColors): readonly Drawing[] | undefined {
   const frame = childOf(drawing, 'anchor') ?? childOf(drawing, 'inline');
   const [content] = childOf(childOf(frame, 'graphic'), 'graphicData')?.children ?? [];
   if (!frame) return undefined;
   const isAnchored = frame.localName === 'anchor';
-  if (content?.localName === 'pic' && !isAnchored) return undefined;
+  const isFaded = Boolean(content?.querySelector('blip > alphaModFix'));
+  if (content?.localName === 'pic' && !isAnchored && !isFaded) return undefined;
   const extent = childOf(frame, 'extent');
   const [width, height] = [points(extent, 'cx'), points(extent, 'cy')];
   const whole = { left: 0, top: 0, width, height };
@@ -121,6 +126,8 @@ export function readShapes(element: Element, box: Box, theme: ThemeColors): Shap
   if (!/^(?:wsp|sp|cxnSp|pic)$/.test(name)) return [];
   const properties = childOf(element, 'spPr');
   const picture = childOf(childOf(element, 'blipFill') ?? childOf(properties, 'blipFill'), 'blip');
+  const cut = childOf(picture?.parentElement ?? undefined, 'srcRect');
+  const fading = childOf(picture, 'alphaModFix');
   const embedded = [...(picture?.attributes ?? [])].find(({ localName }) => localName === 'embed')?.value;
   if (name === 'pic' && !embedded) return [{ ...box, missing: true }];
   const body = childOf(element, 'bodyPr') ?? childOf(childOf(element, 'txBody'), 'bodyPr');
@@ -129,6 +136,8 @@ export function readShapes(element: Element, box: Box, theme: ThemeColors): Shap
       ...box,
       look: lookOf(element, properties, theme),
       picture: embedded,
+      crop: cut && ['l', 't', 'r', 'b'].map((side) => Number(cut.getAttribute(side) ?? 0) / 100_000),
+      opacity: fading && String(Number(fading.getAttribute('amt') ?? 100_000) / 100_000),
       text: childOf(childOf(element, 'txbx'), 'txbxContent') ?? childOf(element, 'txBody'),
       textColor: colorIn(childOf(childOf(element, 'style'), 'fontRef'), theme),
       align: { ctr: 'center', b: 'end' }[body?.getAttribute('anchor') ?? ''],

@@ -139,6 +139,7 @@ export class WordDrawings {
   }
 
   private fill(part: Part, piece: Piece): void {
+    if (piece.srcRect?.some(Boolean)) placeCropped(piece);
     piece.children = piece.children?.map((child) => {
       const drawing = this.drawings[numberIn(child.font)];
       const filled = drawing ? this.pieceOf(part, drawing, numberIn(child.font)) : child;
@@ -190,7 +191,7 @@ export class WordDrawings {
   }
 
   private piecesOf(part: Part, shape: Shape): Piece[] {
-    const { look, picture, text, banner, svg, width, height } = shape;
+    const { look, picture, crop, opacity = '', text, banner, svg, width, height } = shape;
     const pieces: Piece[] = [];
     const add = (
       style: Readonly<Record<string, string>>,
@@ -207,7 +208,10 @@ export class WordDrawings {
     const transform = look?.rotation ? `rotate(${look.rotation}deg)` : '';
     if (svg) add({ background: asPicture(svg, width / PIXEL, height / PIXEL) });
     if (look && !banner && (look.fill || look.line)) add({ background: drawShape(look, shape) }, [], AROUND);
-    if (picture) add({}, [{ type: 'image', src: picture, cssStyle: { width: '100%', height: '100%' } }]);
+    if (picture) {
+      const cssStyle = { width: '100%', height: '100%', opacity };
+      add({}, [{ type: 'image', src: picture, srcRect: crop, cssStyle }]);
+    }
     if (banner) add({ background: drawBanner(banner, look?.fill, shape) });
     const paragraphs = shape.missing ? [paragraphOf(i18n.t('office.notDrawn'))] : text ? paragraphsIn(part, text) : [];
     if (paragraphs.length > 0) {
@@ -216,6 +220,21 @@ export class WordDrawings {
     }
     return pieces;
   }
+}
+
+/** The library enlarges a cropped picture around its middle, which isn't the middle of what is left of it. */
+function placeCropped(picture: Piece): void {
+  const [left = 0, top = 0, right = 0, bottom = 0] = picture.srcRect ?? [];
+  const [width, height] = [1 - left - right, 1 - top - bottom];
+  picture.srcRect = undefined;
+  if (width <= 0 || height <= 0) return;
+  const percent = (share: number) => `${(100 * share).toFixed(2)}%`;
+  const place = [(right - left) / 2 / width, (bottom - top) / 2 / height].map(percent);
+  picture.cssStyle = {
+    ...picture.cssStyle,
+    'clip-path': `inset(${[top, right, bottom, left].map(percent).join(' ')})`,
+    transform: `translate(${place.join()}) scale(${1 / width}, ${1 / height})`,
+  };
 }
 
 /** Text flows around a drawing from the top of its paragraph, wherever in the paragraph the drawing is. */

@@ -22,6 +22,8 @@ export interface Piece {
   readonly font?: string;
   /** The relationship id of a picture. */
   readonly src?: string;
+  /** How much of a picture is cut off at its left, top, right and bottom, as shares of its size. */
+  srcRect?: readonly number[] | undefined;
   cssStyle?: Readonly<Record<string, string>>;
   verticalAlign?: string;
   /** How many columns a table cell spans. */
