@@ -20,10 +20,13 @@ const SLANTED_SHARE = 0.55;
 const MOST_NAME_LINES = 3;
 /** More numbers than this on an axis can't be read. */
 const MOST_STEPS = 50;
+/** A plot that is smaller than this can't be read. */
+const SMALLEST_PLOT = 40;
 /** How much of a category's space its bars take. */
 const BAR_SHARE = 0.68;
 
-export function drawAxes(chart: Chart, whole: Box): string {
+/** Returns nothing if the letters leave no room for the values. */
+export function drawAxes(chart: Chart, whole: Box): string | undefined {
   const { plots } = chart;
   const isHorizontal = plots.some(({ kind, isHorizontal }) => kind === 'bar' && isHorizontal);
   const isScattered = plots.some(({ kind }) => kind === 'scatter');
@@ -71,7 +74,7 @@ export function drawAxes(chart: Chart, whole: Box): string {
   const slantedRoom = Math.min(widest(names), whole.height * SLANTED_SHARE) * 0.72 + 14;
   const below = (isSlanted ? slantedRoom : nameLines * LINE + 4) + (lowerTitle ? LINE : 0);
   const box = { x: whole.x + leftRoom, y: whole.y + above, width, height: whole.height - below - above };
-  if (width < 10 || box.height < 10) return '';
+  if (width < SMALLEST_PLOT || box.height < SMALLEST_PLOT) return undefined;
 
   const across = [box.x, box.x + box.width] as const;
   const upwards = [box.y + box.height, box.y] as const;

@@ -148,3 +148,10 @@ test('a chart of rings shows every series', () => {
   const svg = drawChart({ title: '', legend: undefined, plots: [plot], categoryTitle: '', scale: 1 }, 400, 300, []);
   expect(svg.match(/\d+ cars/g)).toEqual(['10 cars', '20 cars']);
 });
+
+test('letters leave room for the values of a small chart', () => {
+  const series = [{ ...plain, color: 'c0', categories: ['January', 'February'], values: [10, 20] }];
+  const plot: Plot = { kind: 'bar', series, axis, isHorizontal: false, stacking: 'none', hole: 0 };
+  const chart = { title: 'Vehicles an hour', legend: undefined, plots: [plot], categoryTitle: 'Month', scale: 3 };
+  expect(drawChart(chart, 200, 130, []).match(/height="[1-9][^>]*fill="c0"/g)).toHaveLength(2);
+});

@@ -8,12 +8,18 @@ import { type Box, cut, cutApart, FONT, Labels, LINE, round, text, widthOf, wrap
 const PADDING = 12;
 const TITLE_FONT = 14;
 const MOST_TITLE_LINES = 4;
+const SMALLEST_SCALE = 0.3;
+/** How wide the labels beside a pie may at least become. */
+const LABEL_ROOM = 90;
+const MOST_LABEL_LINES = 4;
 /** The class of a ground that the file doesn't contain, but that keeps a chart readable on dark slides. */
 export const CHART_GROUND = 'chart-ground';
+/** Such a ground also has this class if the file says that there should be none. */
+export const CLEAR_GROUND = 'clear-ground';
 
 export function drawChart(chart: Chart, fullWidth: number, fullHeight: number, accents: readonly string[]): string {
   const [width, height] = [fullWidth / chart.scale, fullHeight / chart.scale];
-  const ground = chart.isOpaque ? '' : ` class="${CHART_GROUND}"`;
+  const ground = chart.isOpaque ? '' : ` class="${CHART_GROUND}${chart.isClear ? ` ${CLEAR_GROUND}` : ''}"`;
   const parts = [
     `<rect${ground} width="${width}" height="${height}" fill="#fff" stroke="#d9d9d9" stroke-width="0.5"/>`,
   ];
@@ -39,10 +45,14 @@ export function drawChart(chart: Chart, fullWidth: number, fullHeight: number, a
   if (chart.legend === 't') top += legend.size;
   if (chart.legend === 'b') bottom += legend.size;
   const box = { x: left, y: top, width: width - left - right, height: height - top - bottom };
-  if (box.width > 20 && box.height > 20) {
-    const [first] = chart.plots;
-    parts.push(first?.kind === 'pie' ? drawPie(first, box, accents) : drawAxes(chart, box));
+  const hasRoom = box.width > 20 && box.height > 20;
+  const [first] = chart.plots;
+  const plot = hasRoom ? (first?.kind === 'pie' ? drawPie(first, box, accents) : drawAxes(chart, box)) : undefined;
+  // Values come before letters, which become smaller until there is room for both.
+  if (plot === undefined && chart.scale > SMALLEST_SCALE) {
+    return drawChart({ ...chart, scale: chart.scale * 0.8 }, fullWidth, fullHeight, accents);
   }
+  parts.push(plot ?? '');
   return `<g font-size="${FONT}" transform="scale(${chart.scale})">${parts.join('')}</g>`;
 }
 
@@ -109,8 +119,11 @@ function sliceColor(series: ChartSeries | undefined, index: number, accents: rea
 function drawPie({ series, hole }: Plot, box: Box, accents: readonly string[]): string {
   const rings = hole > 0 ? series : series.slice(0, 1);
   const labels = new Labels();
-  const outer =
-    (Math.min(box.width, box.height) / 2) * (rings.some(({ labels }) => labels.some(Boolean)) ? 0.82 : 0.96);
+  const room = Math.min(box.width, box.height) / 2;
+  // Long labels are broken, and still need some room beside the ring.
+  const widest = Math.min(LABEL_ROOM, Math.max(0, ...(rings.at(-1)?.labels ?? []).map(widthOf)));
+  const beside = Math.max(room / 2, box.width / 2 - widest - 13);
+  const outer = rings.some(({ labels }) => labels.some(Boolean)) ? Math.min(room * 0.82, beside) : room * 0.96;
   const radius = (ring: number) => outer * (hole + ((1 - hole) * ring) / rings.length);
   const slices = rings.map((one, ring) =>
     drawRing(one, [radius(ring), radius(ring + 1)], ring === rings.length - 1, box, accents, labels),
@@ -151,7 +164,12 @@ function drawRing(
         const [labelX, labelY] = point(middle, outer + 13);
         const side = Math.sin(middle * 2 * Math.PI);
         const anchor = side > 0.3 ? 'start' : side < -0.3 ? 'end' : 'middle';
-        labels.write(label, [labelX - side * 8, labelY + 4], anchor, [0, labelY > y ? 1 : -1]);
+        const startX = labelX - side * 8;
+        const room = anchor === 'start' ? box.x + box.width - startX : anchor === 'end' ? startX - box.x : box.width;
+        const lines = wrap(label, room, MOST_LABEL_LINES);
+        const above = ((lines.length - 1) * FONT) / (anchor === 'middle' ? 1 : 2);
+        const isLow = anchor === 'middle' && labelY > y;
+        labels.write(lines, [startX, labelY + 4 - (isLow ? 0 : above)], anchor, [0, labelY > y ? 1 : -1]);
       } else {
         const [labelX, labelY] = point(middle, (inner + outer) / 2);
         labels.write(label, [labelX, labelY + 4], 'middle', [0, 0], 'fill="#fff"');

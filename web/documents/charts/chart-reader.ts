@@ -13,6 +13,8 @@ export interface Chart {
   readonly scale: number;
   /** Whether it hides what lies below it. */
   readonly isOpaque?: boolean;
+  /** Whether its file says that everything below it can be seen. */
+  readonly isClear?: boolean;
 }
 
 type Formatter = (value: number) => string;
@@ -138,6 +140,7 @@ export function readChart(xml: Document, accents: readonly string[]): Chart | un
       hole: group.localName === 'doughnutChart' ? Number(settingOf(group, 'holeSize') ?? 50) / 100 : 0,
     };
   });
+  const look = childOf(xml.documentElement, 'spPr');
   const [only, ...others] = plots.flatMap(({ series }) => series);
   const hasNoTitle = settingOf(chart, 'autoTitleDeleted') === '1';
   const position = settingOf(childOf(chart, 'legend'), 'legendPos') ?? 'r';
@@ -147,7 +150,8 @@ export function readChart(xml: Document, accents: readonly string[]): Chart | un
     legend: childOf(chart, 'legend') && (/^[lrtb]$/.test(position) ? (position as 'r') : 'r'),
     plots,
     categoryTitle: textIn(childOf(categoryAxis, 'title')),
-    isOpaque: childOf(childOf(xml.documentElement, 'spPr'), 'solidFill') !== undefined,
+    isOpaque: childOf(look, 'solidFill') !== undefined,
+    isClear: childOf(look, 'noFill') !== undefined,
     scale: Math.min(
       3,
       Math.max(0.8, (lettersIn(categoryAxis) ?? lettersIn(xml.documentElement) ?? USUAL_LETTERS) / USUAL_LETTERS),
@@ -228,7 +232,9 @@ function readSeries(
   const values = childOf(element, isScatter ? 'yVal' : 'val');
   const look = childOf(element, 'spPr');
   const line = childOf(look, 'ln');
-  const isDrawnAsLine = kind === 'line' || (isScatter && !isBubble);
+  // The lines of a three-dimensional chart are ribbons, whose own lines are their edges.
+  const isRibbon = group.localName === 'line3DChart';
+  const isDrawnAsLine = (kind === 'line' && !isRibbon) || (isScatter && !isBubble);
   const labels = childOf(element, 'dLbls') ?? childOf(group, 'dLbls');
   const marker = settingOf(childOf(element, 'marker'), 'symbol');
   const markColor = (parent: Element) => colorIn(childOf(childOf(parent, 'marker'), 'spPr'), accents);
@@ -261,7 +267,7 @@ function readSeries(
     ),
     places: isScatter ? placesIn(childOf(element, 'xVal')) : [],
     sizes: bubbleSizes(element, group),
-    hasLine: !childOf(line, 'noFill') && settingOf(group, 'scatterStyle') !== 'marker' && !isBubble,
+    hasLine: (isRibbon || !childOf(line, 'noFill')) && settingOf(group, 'scatterStyle') !== 'marker' && !isBubble,
     hasMarks: marker ? marker !== 'none' : isScatter || settingOf(group, 'marker') === '1',
     labels: readLabels(
       labels,

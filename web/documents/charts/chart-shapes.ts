@@ -51,21 +51,23 @@ export class Labels {
   private readonly written: string[] = [];
 
   write(
-    content: string,
+    content: string | readonly string[],
     [x, y]: readonly [number, number],
     anchor: 'start' | 'middle' | 'end',
     [stepX, stepY]: readonly [number, number],
     more = '',
   ): void {
-    if (!content) return;
-    const width = widthOf(content);
+    const lines = typeof content === 'string' ? [content] : content;
+    if (!lines.some(Boolean)) return;
+    const width = Math.max(...lines.map(widthOf));
+    const height = FONT * lines.length;
     const left = x - (anchor === 'start' ? 0 : anchor === 'end' ? width : width / 2);
     for (let move = 0; move < MOST_MOVES; move += 1) {
       const [moveX, moveY] = [move * stepX * FONT, move * stepY * FONT];
-      const box = { x: left + moveX, y: y + moveY, width, height: FONT };
+      const box = { x: left + moveX, y: y + moveY, width, height };
       if (this.taken.some((other) => meet(box, other))) continue;
       this.taken.push(box);
-      this.written.push(text(content, x + moveX, y + moveY, anchor, more));
+      this.written.push(...lines.map((line, below) => text(line, x + moveX, y + moveY + below * FONT, anchor, more)));
       return;
     }
   }
