@@ -294,9 +294,13 @@ test('Office files can be viewed, searched and copied from, and their links lead
   const relation = (type: string, target: string) =>
     `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId1" Type="${RELATIONSHIPS}/${type}" Target="${target}"/></Relationships>`;
   const drawn = 'http://schemas.openxmlformats.org/drawingml/2006';
-  // A chart that only refers to its cells. Its names take two columns, its axis counts in thousands, and the last row is hidden.
-  const series = (first: string, last = first) => `<numRef><f>'延误 >60 s'!$${first}$1:$${last}$4</f></numRef>`;
+  // A chart that only refers to its cells, beside an empty list of values. Its names take two columns, its axis counts in thousands, and the last row is hidden.
+  const series = (first: string, last = first) =>
+    `<numRef><f>'延误 >60 s'!$${first}$1:$${last}$4</f><numCache/></numRef>`;
   const chart = `<barChart><barDir val="col"/><ser><idx val="0"/><order val="0"/><dLbls><showVal val="1"/></dLbls><cat>${series('B', 'C')}</cat><val>${series('A')}</val></ser><axId val="1"/><axId val="2"/></barChart><catAx><axId val="1"/><crossAx val="2"/></catAx><valAx><axId val="2"/><crossAx val="1"/><dispUnits><builtInUnit val="thousands"/></dispUnits></valAx>`;
+  const words = (text: string) =>
+    `<sp><nvSpPr><cNvPr id="2" name=""/><cNvSpPr/></nvSpPr><spPr/><txBody><a:bodyPr/><a:p><a:r><a:t>${text}</a:t></a:r></a:p></txBody></sp>`;
+  const alternative = `<m:AlternateContent xmlns:m="http://schemas.openxmlformats.org/markup-compatibility/2006"><m:Choice><oneCellAnchor><from><col>3</col><row>12</row></from><ext cx="3000000" cy="300000"/>${words('Newer')}</oneCellAnchor></m:Choice><m:Fallback/></m:AlternateContent>`;
   writeOfficeFile('table.xlsx', {
     'xl/workbook.xml': `<workbook ${spreadsheet} xmlns:r="${RELATIONSHIPS}"><sheets><sheet name="汇总" sheetId="1" r:id="rId1"/><sheet name="延误 >60 s" sheetId="2" r:id="rId2"/></sheets></workbook>`,
     'xl/worksheets/sheet1.xml': `<worksheet ${spreadsheet}><sheetViews><sheetView><pane ySplit="1" state="frozen"/></sheetView></sheetViews><sheetData><row r="1"><c r="A1"><v>1234567890</v></c></row><row r="2"><c r="A2" s="1" t="inlineStr"><is><t>早高峰 The queue reaches back to the school every morning 延误增加</t></is></c></row></sheetData><drawing xmlns:r="${RELATIONSHIPS}" r:id="rId1"/></worksheet>`,
@@ -308,8 +312,10 @@ test('Office files can be viewed, searched and copied from, and their links lead
     'xl/styles.xml': `<styleSheet ${spreadsheet}><fonts><font><sz val="11"/></font></fonts><cellXfs><xf/><xf><alignment wrapText="1"/></xf></cellXfs></styleSheet>`,
     'xl/worksheets/sheet2.xml': `<worksheet ${spreadsheet}><sheetData>${rows}</sheetData><drawing xmlns:r="${RELATIONSHIPS}" r:id="rId1"/></worksheet>`,
     'xl/worksheets/_rels/sheet2.xml.rels': relation('drawing', '../drawings/drawing1.xml'),
-    'xl/drawings/drawing1.xml': `<wsDr xmlns="${drawn}/spreadsheetDrawing" xmlns:a="${drawn}/main"><oneCellAnchor><from><col>3</col><row>0</row></from><ext cx="3000000" cy="2000000"/><graphicFrame><nvGraphicFramePr><cNvPr id="1" name="Chart"/><cNvGraphicFramePr/></nvGraphicFramePr><a:graphic><a:graphicData uri="${drawn}/chart"><chart xmlns="${drawn}/chart" xmlns:r="${RELATIONSHIPS}" r:id="rId1"/></a:graphicData></a:graphic></graphicFrame></oneCellAnchor></wsDr>`,
+    'xl/drawings/drawing1.xml': `<wsDr xmlns="${drawn}/spreadsheetDrawing" xmlns:a="${drawn}/main"><oneCellAnchor><from><col>3</col><row>0</row></from><ext cx="3000000" cy="2000000"/><graphicFrame><nvGraphicFramePr><cNvPr id="1" name="Chart"/><cNvGraphicFramePr/></nvGraphicFramePr><a:graphic><a:graphicData uri="${drawn}/chart"><chart xmlns="${drawn}/chart" xmlns:r="${RELATIONSHIPS}" r:id="rId1"/></a:graphicData></a:graphic></graphicFrame></oneCellAnchor>${alternative}</wsDr>`,
     'xl/drawings/_rels/drawing1.xml.rels': relation('chart', '/xl/charts/chart1.xml'),
+    'xl/charts/_rels/chart1.xml.rels': relation('chartUserShapes', '/xl/drawings/drawing2.xml'),
+    'xl/drawings/drawing2.xml': `<userShapes xmlns="${drawn}/chartDrawing" xmlns:a="${drawn}/main"><relSizeAnchor><from><x>0.4</x><y>0.4</y></from><to><x>0.8</x><y>0.6</y></to>${words('43 %')}</relSizeAnchor></userShapes>`,
     'xl/charts/chart1.xml': `<chartSpace xmlns="${drawn}/chart"><chart><plotArea>${chart}</plotArea><plotVisOnly val="1"/></chart></chartSpace>`,
   });
   writeFileSync(join(talk.directory, 'slides.pptx'), slidesOf('滨江路走廊', 'Results of the corridor study'));
@@ -370,7 +376,7 @@ test('Office files can be viewed, searched and copied from, and their links lead
 
   await expect
     .poll(async () => decodeURIComponent((await table.locator('.sheet-drawing').getAttribute('src')) ?? ''))
-    .toMatch(/^(?!.*路口 4).*路口 3\s早<.*>1234.562</s);
+    .toMatch(/^(?!.*路口 4).*路口 3\s早<.*>1234.562<.*"11pt"[^>]*>43 %<.*>Newer</s);
 
   const slides = await openFile(page, 'slides.pptx');
   await slides.frameLocator('iframe').getByText('滨江路走廊').waitFor();
@@ -482,6 +488,7 @@ test('Word files keep texts that are embedded, in commands, formulas or beside b
   const choices = ['Urban', 'Rural'].map((name) => `<w:listEntry w:val="${name}"/>`).join('');
   const chosen = `<w:fldChar w:fldCharType="begin"><w:ffData><w:ddList><w:result w:val="1"/>${choices}</w:ddList></w:ffData></w:fldChar>`;
   const picture = `<w:drawing><wp:inline><wp:extent cx="3000000" cy="900000"/><a:graphic><a:graphicData><pic:pic/></a:graphicData></a:graphic></wp:inline></w:drawing>`;
+  const cropped = `<w:drawing><wp:inline><wp:extent cx="1000000" cy="500000"/><a:graphic><a:graphicData><pic:pic><pic:blipFill><a:blip r:embed="rId3"/><a:srcRect l="50000"/></pic:blipFill><pic:spPr><a:xfrm><a:ext cx="1000000" cy="500000"/></a:xfrm></pic:spPr></pic:pic></a:graphicData></a:graphic></wp:inline></w:drawing>`;
   const box = `<w:pict><v:rect xmlns:v="urn:schemas-microsoft-com:vml" style="width:90pt;height:60pt"><v:textbox><w:txbxContent>${paragraph('Upper '.repeat(10))}${paragraph('Lower')}</w:txbxContent></v:textbox></v:rect></w:pict>`;
   // A letter with an index and an exponent, brackets without settings, and a letter with a line above it.
   const term = (name: string, text: string) => `<m:${name}><m:r><m:t>${text}</m:t></m:r></m:${name}>`;
@@ -492,7 +499,7 @@ test('Word files keep texts that are embedded, in commands, formulas or beside b
     '<w:altChunk r:id="rId1"/><w:altChunk r:id="rId2"/>',
     `<w:p>${mark('begin')}${commands.join('')}${mark('end')}${run(chosen)}${mark('end')}${run(picture)}</w:p>`,
     `<w:p><m:oMath>${squared}<m:d>${term('e', 'a')}</m:d>${average}</m:oMath></w:p>`,
-    `<w:p>${run(box)}</w:p>`,
+    `<w:p>${run(box)}${run(cropped)}</w:p>`,
     `<w:p><w:pPr><w:ind w:left="4000" w:hanging="4000"/></w:pPr>${run('<w:t>Client</w:t>')}${run('<w:tab/>')}${run('<w:t>Council</w:t>')}</w:p>`,
     paragraph(long('first', 300)),
     paragraph(long('lines'), '<w:keepLines/>'),
@@ -507,9 +514,10 @@ test('Word files keep texts that are embedded, in commands, formulas or beside b
       'word/page.html':
         '<h1>Embedded</h1><script>document.write("Run")</script><p>with <b>bold</b> text<ul><li>\n<p>Item</ul><table><tr><td rowspan=2>A<td>B<tr><td>C</table>',
       'word/old.rtf': '{\\rtf1 Old}',
+      'word/image': '<svg xmlns="http://www.w3.org/2000/svg"/>',
       '[Content_Types].xml': `<Types>${Object.entries(types).map(([end, type]) => `<Default Extension="${end}" ContentType="${type}"/>`)}</Types>`,
     },
-    ['page.html', 'old.rtf'],
+    ['page.html', 'old.rtf', 'image'],
   );
 
   const { page } = await openPage();
@@ -533,6 +541,15 @@ test('Word files keep texts that are embedded, in commands, formulas or beside b
   );
   // The box is 90 points wide, and the tab leads to the indent of the other lines.
   expect(Math.abs((((council?.x ?? 0) - (client?.x ?? 0)) / (room?.width ?? 0)) * 90 - 200)).toBeLessThan(8);
+  // What is left of a cropped picture fills its place, and nothing beside it.
+  const covered = await paper.locator('img').evaluate((image) => {
+    image.scrollIntoView();
+    const { left, top, width, height } = image.parentElement?.getBoundingClientRect() ?? new DOMRect();
+    const isSeen = (share: number) =>
+      image.ownerDocument.elementFromPoint(left + share * width, top + height / 2) === image;
+    return [-0.1, 0.1, 0.9, 1.1].map(isSeen);
+  });
+  expect(covered).toEqual([false, true, true, false]);
   const ends = texts.map((text) => text.match(/\b[a-z]+[01]\b/g));
   expect(ends).toEqual([
     ['first0', 'first1'],
@@ -792,6 +809,51 @@ test('texts and shapes of slides have the place, size and number that their file
   expect(await slide.getByText(/^(?:Former variant|\d+)$/).allTextContents()).toEqual(['12']);
   // A browser would leave out a line without a height that has a shadow.
   expect(await slide.getByLabel('Level').getAttribute('filter')).toBeNull();
+});
+
+test('slides show pictures of formulas, faded pictures and the grounds of texts as their file has them', async () => {
+  const place = '<a:xfrm><a:off x="0" y="3000000"/><a:ext cx="4000000" cy="900000"/></a:xfrm>';
+  const shape = (settings: string, look: string, words: string, more = '') =>
+    `<p:sp ${more}><p:nvSpPr><p:cNvPr id="9" name=""/><p:cNvSpPr/><p:nvPr>${settings}</p:nvPr></p:nvSpPr><p:spPr>${place}${look}</p:spPr><p:txBody><a:bodyPr/><a:p>${words}</a:p></p:txBody></p:sp>`;
+  const words = (text: string, look = '') => `<a:r><a:rPr>${look}</a:rPr><a:t>${text}</a:t></a:r>`;
+  const filled = (color: string) => `<a:solidFill><a:srgbClr val="${color}"/></a:solidFill>`;
+  const picture = (fading = '') =>
+    `<a:blipFill><a:blip r:embed="picture">${fading}</a:blip><a:stretch><a:fillRect/></a:stretch></a:blipFill>`;
+  const formula = `<m:oMath xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"/>`;
+  const title = '<p:ph type="title"/>';
+  const choice = `<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"><mc:Choice>${shape(title, '', formula)}</mc:Choice><mc:Fallback>${shape(title, picture(), words(' '))}</mc:Fallback></mc:AlternateContent>`;
+  const shapes = [
+    choice,
+    shape('', picture('<a:alphaModFix amt="25000"/>'), ''),
+    shape('', filled('12AB34'), words('White', filled('FFFFFF')), 'useBgFill="1"'),
+    shape('', '', words('Marked', '<a:highlight><a:srgbClr val="FFFF01"/></a:highlight>')),
+  ];
+  const parts = unzipSync(slidesOf('Text'));
+  const add = (path: string, before: string, content: string) => {
+    const known = strFromU8(parts[path] ?? new Uint8Array());
+    parts[path] = strToU8(known.replace(before, `${content}${before}`));
+  };
+  add('ppt/slides/slide1.xml', '</p:spTree>', shapes.join(''));
+  add('ppt/slides/slide1.xml', '<p:spTree>', `<p:bg><p:bgPr>${filled('FFFFFF')}</p:bgPr></p:bg>`);
+  const relation = `<Relationship Id="picture" Type="${RELATIONSHIPS}/image" Target="../media/one.svg"/>`;
+  add('ppt/slides/_rels/slide1.xml.rels', '</Relationships>', relation);
+  add('[Content_Types].xml', '</Types>', '<Default Extension="svg" ContentType="image/svg+xml"/>');
+  parts['ppt/media/one.svg'] = strToU8('<svg xmlns="http://www.w3.org/2000/svg"/>');
+  writeFileSync(join(talk.directory, 'pictures.pptx'), zipSync(parts));
+
+  const { page } = await openPage();
+  const slide = (await openFile(page, 'pictures.pptx')).frameLocator('iframe');
+  await slide.getByText('White').waitFor();
+  const pictures = await slide
+    .locator('image')
+    .evaluateAll((images) => images.map((image) => atob(image.getAttribute('href')?.split(',')[1] ?? '')));
+  expect(pictures.map((svg) => /opacity="[^"]+"/.exec(svg)?.[0])).toEqual([undefined, 'opacity="0.25"']);
+  expect(await slide.locator('rect[fill="#12ab34" i]').count()).toBe(1);
+  const [ground, text] = await Promise.all(
+    [slide.locator('rect[fill="#ffff01" i]'), slide.getByText('Marked')].map((found) => found.boundingBox()),
+  );
+  expect(ground?.x).toBeCloseTo(text?.x ?? 0, 0);
+  expect(ground?.width).toBeCloseTo(text?.width ?? 0, 0);
 });
 
 /** Creates a presentation with one slide for each text. */

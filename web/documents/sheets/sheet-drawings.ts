@@ -1,12 +1,14 @@
 import { createPptx, writePptx } from '@pptx-glimpse/document';
 import { strToU8, unzipSync } from 'fflate';
-import { renderPptxSourceModelToSvg } from 'pptx-glimpse';
 import { escapeHtml } from '../../shared/escape-html.ts';
+import { CLEAR_GROUND } from '../charts/chart-drawing.ts';
+import { overlaysOf } from '../charts/chart-overlays.ts';
 import { cellFormat } from '../office/number-formats.ts';
 import type { OfficeArchive } from '../office/office-archive.ts';
-import { childOf, isOn, parseXml, readXml, relationsOf } from '../office/office-xml.ts';
+import { attributeIn, childOf, isOn, parseXml, readXml, relationsOf } from '../office/office-xml.ts';
 import { withCharts } from '../slides/slide-charts.ts';
 import { mendDrawing } from '../slides/slide-drawing.ts';
+import { drawSlide } from '../slides/slide-letters.ts';
 import { readSlides } from '../slides/slide-source.ts';
 import type { SheetLines } from './sheet-lines.ts';
 import { type CellArea, columnOf } from './sheet-reader.ts';
@@ -25,6 +27,7 @@ const CHART = 'http://schemas.openxmlformats.org/drawingml/2006/chart';
 const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 const PREFIXES = new Map([
   ['http://schemas.openxmlformats.org/drawingml/2006/spreadsheetDrawing', 'p:'],
+  ['http://schemas.openxmlformats.org/drawingml/2006/chartDrawing', 'p:'],
   [MAIN, 'a:'],
   [CHART, 'c:'],
   [RELATIONSHIPS, 'r:'],
@@ -59,14 +62,35 @@ export async function drawSheetDrawings(
 ): Promise<SheetDrawing | undefined> {
   const [[, path = ''] = []] = await relationsOf(archive, sheetPath, 'drawing');
   const drawing = await readXml(archive, path);
+  for (const choice of [...drawing.getElementsByTagNameNS('*', 'AlternateContent')]) {
+    // The other form is for programs that don't know the newer one. Often there is none.
+    const [newer, usual] = [childOf(choice, 'Choice'), childOf(choice, 'Fallback')];
+    choice.replaceWith(...((usual?.firstElementChild ? usual : newer)?.children ?? []));
+  }
   const last = (name: string) =>
     Math.max(0, ...Array.from(drawing.getElementsByTagNameNS('*', name), ({ textContent }) => Number(textContent)));
   const lines = linesFor(Math.min(last('row') + 1, MAXIMUM_LINES), Math.min(last('col') + 1, MAXIMUM_LINES));
-  const found = [...drawing.documentElement.children].flatMap((anchor) => {
+  const relations = await relationsOf(archive, path);
+  const found: { readonly shape: Element; readonly box: Box }[] = [];
+  for (const anchor of drawing.documentElement.children) {
     const shape = [...anchor.children].find(({ localName }) => /^(?:graphicFrame|pic|sp|cxnSp|grpSp)$/.test(localName));
-    return shape ? { shape, box: boxOf(anchor, lines) } : [];
-  });
+    const isHidden = /^(?:1|true)$/.test(shape?.querySelector('cNvPr')?.getAttribute('hidden') ?? '');
+    if (!shape || isHidden) continue;
+    const box = boxOf(anchor, lines);
+    found.push({ shape, box });
+    const id = attributeIn(shape.getElementsByTagNameNS(CHART, 'chart')[0], 'id');
+    const [, chart = ''] = relations.find(([known]) => known === id) ?? [];
+    const size = { width: emu(box.right - box.left), height: emu(box.bottom - box.top) };
+    for (const { shape: inner, seen } of await overlaysOf(archive, chart, size)) {
+      const [left, top] = [box.left + seen.left / EMU_PER_PIXEL, box.top + seen.top / EMU_PER_PIXEL];
+      const [right, bottom] = [left + seen.width / EMU_PER_PIXEL, top + seen.height / EMU_PER_PIXEL];
+      found.push({ shape: inner, box: { left, top, right, bottom } });
+    }
+  }
   if (found.length === 0) return undefined;
+  const [letters] = (await readXml(archive, 'xl/styles.xml')).getElementsByTagNameNS('*', 'sz');
+  const usualSize = `${Number(letters?.getAttribute('val') ?? 11) * 100}`;
+  for (const { shape } of found) sizeLetters(shape, usualSize);
   const all = {
     left: Math.min(...found.map(({ box }) => box.left)),
     top: Math.min(...found.map(({ box }) => box.top)),
@@ -91,7 +115,7 @@ export async function drawSheetDrawings(
   const types: string[] = ['png', 'jpeg', 'jpg', 'gif', 'emf', 'wmf', 'svg'].map(
     (ending) => `<Default Extension="${ending}" ContentType="image/${ending.replace('jpg', 'jpeg')}"/>`,
   );
-  for (const [id, target, type] of await relationsOf(archive, path)) {
+  for (const [id, target, type] of relations) {
     const content = await archive.bytes(target);
     if (!content) continue;
     const isChart = type.endsWith('/chart');
@@ -108,13 +132,24 @@ export async function drawSheetDrawings(
   change('[Content_Types].xml', (xml) => xml.replace('</Types>', `${types.join('')}</Types>`));
 
   const { source, draw } = withCharts(await readSlides(parts));
-  const { slides } = await renderPptxSourceModelToSvg(source, { textOutput: 'text' });
+  const slide = await drawSlide(source, 0, 1);
   // Remove the slide's background, which would cover the cells.
-  const svg = slides[0]?.svg.replace(/^((?:(?!<g)[\s\S])*?)<rect width="[\d.]+" height="[\d.]+" fill="[^"]*"\/>/, '$1');
+  const svg = slide.replace(/^((?:(?!<g)[\s\S])*?)<rect width="[\d.]+" height="[\d.]+" fill="[^"]*"\/>/, '$1');
   if (!svg) return undefined;
   const { documentElement } = parseXml(draw(svg));
+  // Figures in the cells below such charts are part of them.
+  for (const ground of documentElement.querySelectorAll(`.${CLEAR_GROUND}`)) ground.remove();
   mendDrawing(documentElement);
   return { svg: new XMLSerializer().serializeToString(documentElement), ...all };
+}
+
+/** Gives text without a size that of the cells. It would be laid out for the much larger text of slides. */
+function sizeLetters(shape: Element, size: string): void {
+  for (const run of shape.querySelectorAll('txBody:not(:has(lstStyle [sz])) r')) {
+    const look = childOf(run, 'rPr') ?? shape.ownerDocument.createElementNS(MAIN, 'rPr');
+    run.prepend(look);
+    if (!look.hasAttribute('sz')) look.setAttribute('sz', size);
+  }
 }
 
 /** Returns the place that an anchor gives its shape, in pixels of the sheet. */
@@ -192,8 +227,8 @@ function xmlOf(node: Node): string {
 }
 
 /**
- * Adds the values that a chart draws, formatted like their cells. Programs other than Excel only refer to the cells, or
- * leave out the format.
+ * Adds the values that a chart draws, formatted like their cells. Programs other than Excel only refer to the cells, with
+ * an empty list at most, or leave out the format.
  */
 async function chartXml(content: Uint8Array<ArrayBuffer>, workbook: Workbook): Promise<string> {
   const chart = parseXml(new TextDecoder().decode(content));
@@ -221,7 +256,8 @@ async function chartXml(content: Uint8Array<ArrayBuffer>, workbook: Workbook): P
     const format = isText ? '' : await workbook.formatOf(sheet, area.top, area.left);
     // Scripts store the values of hidden rows, too, which office programs then leave out.
     const hasHidden = isFiltered && (await workbook.isPartlyHidden(sheet, area));
-    if (reference.children.length > 1 && !hasHidden) {
+    const isKnown = reference.getElementsByTagNameNS(CHART, 'pt').length > 0;
+    if (isKnown && !hasHidden) {
       const [known] = reference.getElementsByTagNameNS(CHART, 'formatCode');
       if (known?.textContent === 'General' && format) known.textContent = format;
       continue;

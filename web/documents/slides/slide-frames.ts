@@ -1,5 +1,6 @@
 import { i18n } from '../../i18n/i18n.ts';
 import { escapeHtml } from '../../shared/escape-html.ts';
+import { overlaysOf } from '../charts/chart-overlays.ts';
 import { childOf, readXml, relationsOf } from '../office/office-xml.ts';
 import { MAIN, PRESENTATION, RELATIONSHIPS, type SlidePart } from './slide-part.ts';
 import { isReadable } from './slide-shapes.ts';
@@ -10,6 +11,7 @@ import { isReadable } from './slide-shapes.ts';
  */
 
 const DIAGRAM_DRAWING = 'http://schemas.microsoft.com/office/drawing/2008/diagram';
+const CHART_DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006/chartDrawing';
 const MOST_TEXTS = 40;
 /** Pictures that no browser shows. */
 const UNREADABLE = /\.(?:pct|pict|tiff?|wdp|jxr|eps|pdf)$/i;
@@ -23,6 +25,7 @@ export async function replaceFrames(slide: SlidePart): Promise<void> {
   for (const frame of slide.all('graphicFrame')) {
     const data = frame.getElementsByTagNameNS('*', 'graphicData')[0];
     const has = (name: string) => (data?.getElementsByTagNameNS('*', name).length ?? 0) > 0;
+    if (has('chart')) frame.after(...(await overlaysIn(slide, frame)));
     if (!data || has('tbl') || has('chart')) continue;
     const isDiagram = has('relIds');
     // If only newer programs can draw something, the file also contains another form of it.
@@ -90,9 +93,32 @@ async function diagramOf(slide: SlidePart, frame: Element, place: string): Promi
   return group;
 }
 
-/** Diagrams use a namespace of their own for shapes. */
+/** Returns what lies on a chart, in its place on the slide. */
+async function overlaysIn(slide: SlidePart, frame: Element): Promise<Element[]> {
+  const id = frame.getElementsByTagNameNS('*', 'chart')[0]?.getAttributeNS(RELATIONSHIPS, 'id');
+  const [, chart = ''] = slide.relations.find(([known]) => known === id) ?? [];
+  const numbers = (name: string, ...values: string[]) =>
+    values.map((value) => Number(childOf(childOf(frame, 'xfrm'), name)?.getAttribute(value) ?? 0));
+  const [x = 0, y = 0] = numbers('off', 'x', 'y');
+  const [width = 0, height = 0] = numbers('ext', 'cx', 'cy');
+  return (await overlaysOf(slide.archive, chart, { width, height })).map(({ shape, own }) => {
+    const copy = asSlideElement(slide.document, shape);
+    const look = childOf(copy, 'spPr') ?? childOf(copy, 'grpSpPr');
+    const transform = childOf(look, 'xfrm') ?? slide.element('<a:xfrm/>');
+    look?.prepend(transform);
+    for (const name of ['off', 'ext']) childOf(transform, name)?.remove();
+    transform.prepend(
+      slide.element(`<a:off x="${Math.round(x + own.left)}" y="${Math.round(y + own.top)}"/>`),
+      slide.element(`<a:ext cx="${Math.round(own.width)}" cy="${Math.round(own.height)}"/>`),
+    );
+    return copy;
+  });
+}
+
+/** Diagrams and charts use namespaces of their own for shapes. */
 function asSlideElement(document: Document, element: Element): Element {
-  if (element.namespaceURI !== DIAGRAM_DRAWING) return document.importNode(element, true);
+  if (element.namespaceURI !== DIAGRAM_DRAWING && element.namespaceURI !== CHART_DRAWING)
+    return document.importNode(element, true);
   const copy = document.createElementNS(PRESENTATION, `p:${element.localName}`);
   for (const { name, value } of element.attributes) if (!name.startsWith('xmlns')) copy.setAttribute(name, value);
   copy.append(...Array.from(element.children, (child) => asSlideElement(document, child)));

@@ -1,11 +1,13 @@
 import { i18n } from '../../i18n/i18n.ts';
 import { escapeHtml } from '../../shared/escape-html.ts';
 import { drawChart } from '../charts/chart-drawing.ts';
+import { overlaysOf } from '../charts/chart-overlays.ts';
 import { readChart } from '../charts/chart-reader.ts';
 import type { OfficeArchive } from '../office/office-archive.ts';
 import { parseXml, relationsOf } from '../office/office-xml.ts';
 import {
   type Drawing,
+  EMU_PER_POINT,
   type Position,
   readDrawing,
   readShapes,
@@ -159,8 +161,21 @@ export class WordDrawings {
       if (drawn.length > 0) return this.withPictures(part, relation ?? '', drawn);
     }
     const read = chart && readChart(xml, this.accents);
-    if (read) return [{ ...shape, svg: drawChart(read, width / PIXEL, height / PIXEL, this.accents) }];
+    if (read) {
+      const drawn = { ...shape, svg: drawChart(read, width / PIXEL, height / PIXEL, this.accents) };
+      return [drawn, ...(await this.overlaysOn(part, shape))];
+    }
     return [{ ...shape, look: MISSING, align: 'center', missing: true }];
+  }
+
+  private async overlaysOn(part: Part, chart: Shape): Promise<Shape[]> {
+    const path = this.pathOf(part, chart.chart ?? '')?.replace(/^\//, '') ?? '';
+    const size = { width: chart.width * EMU_PER_POINT, height: chart.height * EMU_PER_POINT };
+    return (await overlaysOf(this.archive, path, size)).flatMap(({ shape, own }) => {
+      const points = (length: number) => length / EMU_PER_POINT;
+      const place = { left: chart.left + points(own.left), top: chart.top + points(own.top) };
+      return readShapes(shape, { ...place, width: points(own.width), height: points(own.height) }, this.theme);
+    });
   }
 
   /** The library looks for the pictures of a diagram among those of the text around it, so add them there. */
