@@ -331,6 +331,10 @@ document.modelspace().add_blockref("arrow", (0, 0), dxfattribs={"rotation": 90})
 arm = document.blocks.new("arm")
 arm.add_linear_dim(base=(0, 3), p1=(0, 0), p2=(10, 0)).render()
 document.modelspace().add_blockref("arm", (100, 0), dxfattribs={"xscale": -1})
+lawn = document.blocks.new("lawn").add_hatch()
+lawn.set_pattern_fill("ANSI31", scale=0.001)
+lawn.paths.add_polyline_path([(0, 0), (10, 0), (10, 4), (0, 4)])
+document.modelspace().add_blockref("lawn", (200, 0), dxfattribs={"xscale": -1})
 document.add_xref_def("site.dwg", "SITE")
 document.modelspace().add_blockref("SITE", (0, 0))
 document.saveas("arrow.dxf")`;
@@ -344,9 +348,11 @@ import sys, matplotlib.image
 print((matplotlib.image.imread(sys.argv[1])[:, :, 0] < 0.5).mean())`;
     expect(Number((await output(['-c', blackness, out('preview.png')])).stdout)).toBeGreaterThan(0.9);
     expect(result).toMatchObject({ ok: true, diagnostics: [{ code: 'cad.external' }] });
-    // A dimension is mirrored together with its block.
-    const mirrored = { ...request, previewOptions: { bounds: { min: [90, 0], max: [100, 4] } } };
-    expect((await run('verify', mirrored)).result.diagnostics).toMatchObject([{ code: 'cad.external' }]);
+    // Dimensions and patterns too fine to be seen are mirrored together with their block.
+    for (const x of [90, 190]) {
+      const mirrored = { ...request, previewOptions: { bounds: { min: [x, 0], max: [x + 10, 4] } } };
+      expect((await run('verify', mirrored)).result.diagnostics).toMatchObject([{ code: 'cad.external' }]);
+    }
     // The file is sound, so it is taken over as it is.
     const taken = await run('draw', { kind: 'import', fileId: 'arrow', sourcePath: 'arrow.dxf', dryRun: false });
     expect(taken.result.warnings).toMatchObject([{ code: 'cad.external' }]);

@@ -9,6 +9,7 @@ from ezdxf.addons.drawing.properties import Filling
 from ezdxf.entities import Dimension, Insert, LWPolyline
 from ezdxf.math import Vec2, Vec3
 from ezdxf.path import make_path
+from ezdxf.render.hatching import DenseHatchingLinesError
 from ezdxf.render.linetypes import LineTypeRenderer
 from ezdxf.render.trace import TraceBuilder
 
@@ -56,6 +57,16 @@ class Draughtsman(Frontend):
 
     def draw_mtext_entity(self, entity, properties):
         super().draw_mtext_entity(readable_paragraph(entity), properties)
+
+    def draw_hatch_pattern(self, polygon, paths, properties):
+        """Areas with a pattern that is too fine to be seen are filled. The library would fill a mirrored one elsewhere."""
+        try:
+            super().draw_hatch_pattern(polygon, paths, properties)
+        except DenseHatchingLinesError:
+            if polygon.dxftype() != "HATCH":
+                raise
+            properties.filling = Filling()
+            self.draw_hatch_entity(polygon, properties)
 
     def draw_polyline_entity(self, entity, properties):
         """Arrows are lines that end in a wide and pointed piece, for which the library draws nothing."""
