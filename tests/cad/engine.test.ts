@@ -361,13 +361,17 @@ print((matplotlib.image.imread(sys.argv[1])[:, :, 0] < 0.5).mean())`;
 
   test('reports every entity that it loses', async () => {
     const script = `
-import ezdxf
+import ezdxf, pathlib
 document = ezdxf.new(units=6)
 model = document.modelspace()
-model.add_line((0, 0), (9, 0))
+model.add_line((0, 0), (9, 0), {"layer": "KERB_"})
 model.add_leader([(1, 1), (2, 2), (4, 2)])
 for x in range(3): model.add_blockref("直行箭头", (x, 0))
-document.saveas("junction.dxf")`;
+# What CAD programs open all the same isn't damage.
+document.mline_styles.new("EMPTY")
+document.saveas("junction.dxf")
+file = pathlib.Path("junction.dxf")
+file.write_bytes(file.read_bytes().replace(b"KERB_", b"KERB?"))`;
     expect(await output(['-c', script])).toMatchObject({ code: 0 });
     const verified = await run('verify', { path: 'junction.dxf', policy: 'basic' });
     expect(verified.result).toMatchObject({ ok: false });

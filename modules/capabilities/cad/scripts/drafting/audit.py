@@ -4,6 +4,7 @@ import re
 from collections import defaultdict
 from dataclasses import dataclass, field
 
+from ezdxf.audit import AuditError
 from ezdxf.entities import DXFGraphic, DXFTagStorage
 
 from .dimensions import draw_missing
@@ -94,7 +95,9 @@ def audit(document, was_damaged=False, earlier=None):
     if was_damaged:
         message = "The file's structure is damaged. What could be read was recovered; importing it makes a sound copy."
         result.faults.append(finding("cad.audit", message))
-    for problem in auditor.errors[:MOST_FAULTS_TOLD]:
+    # An empty style for parallel lines harms nobody.
+    errors = [error for error in auditor.errors if error.code != AuditError.INVALID_MLINESTYLE_ELEMENT_COUNT]
+    for problem in errors[:MOST_FAULTS_TOLD]:
         result.faults.append(finding("cad.audit", problem.message or "Unnamed fault.", entity=alive(problem.entity)))
     result.lost = [
         LostEntity(entity.dxftype(), handle or "?", layer, block if is_missing(document, block) else None)

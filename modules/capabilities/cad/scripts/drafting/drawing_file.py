@@ -7,12 +7,16 @@ from pathlib import Path
 import ezdxf
 from ezdxf import recover
 from ezdxf.document import Drawing
+from ezdxf.lldxf import validator
 from ezdxf.lldxf.encoding import decode_mif_to_unicode
 
 from .code_pages import UNICODE, text_encodings, unified
 from .dimensions import complete_styles
 from .failure import CadFailure, finding
 from .job import MAX_FILE_BYTES
+
+# Some programs write names with characters such as "?". The library would refuse the whole drawing, but others open it.
+validator.INVALID_LAYER_NAME_CHARACTERS.clear()
 
 UNIT_CODES = {"mm": 4, "m": 6}
 UNIT_NAMES = {1: "inches", 2: "feet", 3: "miles", 5: "centimetres", 7: "kilometres", 14: "decimetres"}

@@ -98,6 +98,7 @@ def layers(document, warnings):
             warnings.append(
                 finding("cad.layer_name", f'The layer "{name}" has no usable name and is not listed.', "info")
             )
+            counts.pop(name.lower(), None)
             continue
         records.append(
             {
