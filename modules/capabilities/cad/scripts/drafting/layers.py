@@ -35,7 +35,7 @@ KNOWN_LAYERS = [
     (r"地铁|轨道|铁路|metro|subway|rail|tram", LayerStyle(200, 50)),
     (r"非机动|自行车|骑行|cycl|bike", LayerStyle(150, 30)),
     (r"人行|步行|sidewalk|footway|pedestrian|walk", LayerStyle(34, 25, fill=(205, 186, 160))),
-    (r"绿|树|公园|green|park\b|tree|grass|vegetation", LayerStyle(94, 18, fill=(143, 188, 130))),
+    (r"绿|树|公园|green|park\b|(?<![a-z])tree|grass|vegetation", LayerStyle(94, 18, fill=(143, 188, 130))),
     (r"水|河|湖|water|river|lake", LayerStyle(150, 18, fill=(125, 175, 215))),
     (r"建筑|房屋|building|house", LayerStyle(8, 25, fill=(170, 170, 165))),
     (r"主干|快速|高速|arterial|primary|trunk|motorway|highway|expressway", LayerStyle(30, 50)),
