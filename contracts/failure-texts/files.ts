@@ -106,7 +106,10 @@ export const FILE_FAILURES = [
   ['CAD 图纸数据无效。', 'CAD Canvas payload is invalid.'],
   ['无法读取 CAD 文件（{{status}}）。', 'CAD file request failed ({{status}}).'],
   ['CAD 图纸超过 50 MiB。', 'CAD drawing exceeds 50 MiB.'],
-  ['CAD 图纸的内容已变化，请重新打开当前版本。', 'CAD drawing checksum changed; reopen the current revision.'],
+  [
+    'CAD 图纸的内容已变化，请重新打开当前版本。如果会话移动过，图纸可能还在原来的工作区。',
+    'CAD drawing checksum changed; reopen the current revision. If the conversation was moved, the drawing may still be in its former workspace.',
+  ],
   ['无法启动 CAD 查看器。', 'CAD viewer could not be initialized.'],
   ['无法打开 CAD 图纸。', 'CAD drawing could not be opened.'],
   ['图纸的线条过多，无法显示。', 'The drawing has more lines than can be shown.'],

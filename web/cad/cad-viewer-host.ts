@@ -155,7 +155,9 @@ async function fetchDrawing(url: string, sha256: string, signal: AbortSignal): P
   const bytes = new Uint8Array(await response.arrayBuffer());
   if (bytes.length > CAD_MAX_INPUT_BYTES) throw tooLarge;
   if ((await sha256Hex(bytes)) !== sha256) {
-    throw new Error('CAD drawing checksum changed; reopen the current revision.');
+    throw new Error(
+      'CAD drawing checksum changed; reopen the current revision. If the conversation was moved, the drawing may still be in its former workspace.',
+    );
   }
   signal.throwIfAborted();
   return bytes;
