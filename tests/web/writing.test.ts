@@ -16,6 +16,8 @@ async function openAsking(question: object) {
   const page = await newPage();
   await page.goto(host.url);
   await page.locator('.sidebar-conversation', { hasText: 'Signals' }).click();
+  // Whoever pastes by the browser's menu presses a button that the page never sees released.
+  await messageField(page).dispatchEvent('pointerdown', { button: 2 });
   await messageField(page).fill('Improve a junction');
   await messageField(page).press('Enter');
   await page.getByRole('button', { name: 'Send guidance' }).waitFor();
@@ -117,6 +119,19 @@ test('an answer outlives a reload, and goes to the message field when it is answ
   await page.reload();
   await messageField(page).waitFor();
   expect(await messageField(page).inputValue()).toBe('The one by the station');
+});
+
+test('an input method that was composing in a question ends with it', async () => {
+  const { server, page, host, id } = await openAsking({ question: 'Which junction?' });
+  server.hurry();
+  await page.getByRole('dialog').getByRole('textbox').click();
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('Input.imeSetComposition', { text: 'bei', selectionStart: 3, selectionEnd: 3 });
+  await succeed(host, 'POST', `/api/conversations/${id}/close`, { stopCurrent: true });
+  await page.getByText('The question has ended').waitFor();
+  await page.keyboard.press('Enter');
+  await page.locator('.user-message', { hasText: 'bei' }).waitFor();
+  await eventually('an empty field', async () => (await messageField(page).inputValue()) === '');
 });
 
 test('who answers in front of a form finishes there when somebody else was faster, and no key goes behind the form', async () => {

@@ -10,6 +10,9 @@ const FIELDS = [
 ].join();
 /** Somebody who does nothing for this long has paused. */
 const PAUSE_MS = 1_000;
+/** How long a press counts whose end the page never hears of. */
+const LONGEST_PRESS_MS = 10_000;
+const COMPOSITION_MS = 20;
 
 /** The field in which the user wrote last or that they went to, until they send its text. */
 let latest: HTMLElement | undefined;
@@ -20,12 +23,14 @@ const written = new WeakSet<Element>();
 let isLatestActWriting = false;
 let latestAct = Number.NEGATIVE_INFINITY;
 let isPressing = false;
-let isComposing = false;
+/** The field in which an input method is composing. */
+let composing: EventTarget | null = null;
 
 if (typeof document !== 'undefined') {
   const options = { capture: true, passive: true };
-  addEventListener('pointerdown', ({ target }) => acted(target, true), options);
-  for (const type of ['pointerup', 'pointercancel']) addEventListener(type, () => acted(undefined, false), options);
+  // A right click opens the browser's menu, which may keep the release of the button to itself.
+  addEventListener('pointerdown', ({ target, button }) => acted(target, button === 0), options);
+  for (const type of ['pointerup', 'pointercancel']) addEventListener(type, () => acted(), options);
   // Pasted, dropped and dictated text comes without a key.
   addEventListener(
     'input',
@@ -36,8 +41,8 @@ if (typeof document !== 'undefined') {
     options,
   );
   addEventListener('keyup', ({ key, target }) => key === 'Tab' && acted(target), options);
-  addEventListener('compositionstart', () => (isComposing = true), options);
-  addEventListener('compositionend', () => (isComposing = false), options);
+  addEventListener('compositionstart', ({ target }) => (composing = target), options);
+  addEventListener('compositionend', () => (composing = null), options);
   addEventListener('submit', () => settled(latest), options);
   // Whatever sends a text has used the key by the time it gets here.
   addEventListener('keydown', ({ key, target, defaultPrevented, isComposing }) => {
@@ -47,7 +52,7 @@ if (typeof document !== 'undefined') {
   });
 }
 
-function acted(target?: EventTarget | null, isPressed = isPressing): void {
+function acted(target?: EventTarget | null, isPressed = false): void {
   latestAct = performance.now();
   isPressing = isPressed;
   if (!target) return;
@@ -59,7 +64,7 @@ function acted(target?: EventTarget | null, isPressed = isPressing): void {
 }
 
 function settled(field: HTMLElement | undefined): void {
-  latestAct = performance.now();
+  acted();
   isLatestActWriting = false;
   latest = undefined;
   sent = field ?? sent;
@@ -97,7 +102,8 @@ export function hasUnsavedForm(): boolean {
 
 /** Changes a field's text only while no input method is composing in it, which would lose what it has. */
 export function afterComposition(change: () => void): void {
-  if (isComposing) addEventListener('compositionend', () => setTimeout(change), { once: true });
+  // A field that disappears takes its composition along, and the browser doesn't say that it has ended.
+  if (composing instanceof Element && composing.isConnected) setTimeout(() => afterComposition(change), COMPOSITION_MS);
   else change();
 }
 
@@ -105,8 +111,8 @@ export function afterComposition(change: () => void): void {
 export function atNextPause(act: () => void): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const wait = () => {
-    const rest = isPressing ? PAUSE_MS : latestAct + PAUSE_MS - performance.now();
-    if (rest > 0) timer = setTimeout(wait, rest);
+    const rest = latestAct + (isPressing ? LONGEST_PRESS_MS : PAUSE_MS) - performance.now();
+    if (rest > 0) timer = setTimeout(wait, Math.min(rest, PAUSE_MS));
     else act();
   };
   wait();
