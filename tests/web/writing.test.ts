@@ -248,6 +248,44 @@ test('a message is sent once, even if the answer of the host is lost or its user
   await eventually('an empty field', async () => (await messageField(page).inputValue()) === '');
 });
 
+test('a message waits for its files, unless its user changes it or one of them fails', async () => {
+  const { page, server } = await openQuiet();
+  const uploads: ((isBroken?: boolean) => Promise<void>)[] = [];
+  await page.route('**/attachments?*', (route) => {
+    uploads.push((isBroken) => (isBroken ? route.abort() : route.continue()));
+  });
+  const upload = async (isBroken?: boolean) => {
+    await eventually('an upload', () => uploads.length > 0);
+    await uploads.shift()?.(isBroken);
+  };
+  const attach = (...names: string[]) =>
+    page
+      .locator('input[type="file"]')
+      .setInputFiles(names.map((name) => ({ name, mimeType: 'text/csv', buffer: Buffer.from(name) })));
+  const isSending = page.getByText('Sending…');
+
+  await attach('north.csv', 'south.csv');
+  await say(page, 'Compare');
+  await isSending.waitFor();
+  await upload();
+  await upload();
+  const sent = page.locator('.user-message', { hasText: 'Compare' });
+  await sent.getByText('south.csv').waitFor();
+  expect(await sent.locator('.content-chip').count()).toBe(2);
+  await page.getByText('Noted.').waitFor();
+
+  const changes = [() => write(page, ' the peaks').then(() => upload()), () => upload(true)];
+  for (const change of changes) {
+    await attach('east.csv');
+    await say(page, 'Count');
+    await isSending.waitFor();
+    await change();
+    await eventually('that it can be sent', () => page.getByRole('button', { name: 'Send message' }).isEnabled());
+    expect(await messageField(page).inputValue()).toContain('Count');
+  }
+  expect(server.requests).toHaveLength(1);
+});
+
 test('guidance that the agent has received leaves the field, even if the page is loaded again before the host answers', async () => {
   const { page } = await openAsking({ question: 'Which junction?' });
   await page.route('**/api/rpc', async (route) => {

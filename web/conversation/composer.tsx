@@ -81,7 +81,12 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     draft.trim() !== '' || pending.some((entry) => sendableId(entry)) || maps.length > 0 || canvases.length > 0;
   const isUploading = pending.some(({ status }) => status === 'uploading');
   // Agents also compact by themselves, in the middle of a sentence. Only sending has to wait for that.
-  const canSend = session !== undefined && step === null && !compacting && !isUploading && hasContent;
+  const isFree = session !== undefined && step === null;
+  const isHeldUp = compacting || isUploading;
+  const canSend = isFree && !isHeldUp && hasContent;
+  const [isWished, wish] = useWish(canSend, send, () =>
+    JSON.stringify([draft, pending.map(({ localId, status }) => [localId, status === 'error']), maps, canvases]),
+  );
 
   useCursor(field, sessionId, draft);
   useLayoutEffect(() => fitHeight(field.current), [draft]);
@@ -105,6 +110,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   }, [isCovered]);
 
   function send() {
+    if (isFree && isHeldUp && (hasContent || isUploading)) wish();
     if (!canSend) return;
     props.onSend();
     void submitMessage(sessionId, streaming ? 'steer' : 'prompt', props.onActivate);
@@ -193,7 +199,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
           {session?.record && session.record.plan?.source !== 'created' && (
             <PlanBadge source={session.record.plan?.source ?? 'missing'} />
           )}
-          <StartStep step={step} />
+          <StartStep step={isWished ? 'sending' : step} />
           <SendControls
             {...{ sessionId, streaming, compacting, canSend, setError }}
             onAborted={() => field.current?.focus()}
@@ -204,6 +210,21 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     </div>
   );
 });
+
+/**
+ * Remembers that the user wants to send the message, and sends it as soon as that is possible. Whoever changes it
+ * meanwhile has more to say, and whoever leaves the conversation has sent nothing.
+ */
+function useWish(canSend: boolean, send: () => void, identify: () => string): [isWished: boolean, wish: () => void] {
+  const [wished, setWished] = useState<string>();
+  const isWished = wished !== undefined && wished === identify();
+  useEffect(() => {
+    if (wished === undefined || (isWished && !canSend)) return;
+    setWished(undefined);
+    if (isWished) send();
+  });
+  return [isWished, () => setWished(identify())];
+}
 
 /**
  * Keeps the cursor in its place when the page adds to the text while the user is writing, and moves it only where the

@@ -28,11 +28,11 @@ export function useAttachmentUpload(conversationId: string, setError: (error: st
   );
   const setPending: AttachmentUpload['setPending'] = (change) => composerDraftStore.setPending(conversationId, change);
 
-  async function upload(file: File, source: UploadSource) {
-    const localId = `${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`;
+  async function upload(localId: string, file: File, source: UploadSource) {
+    // The user may have removed it while it was waiting for the others.
+    if (!composerDraftStore.getPending(conversationId).some((entry) => entry.localId === localId)) return;
     const settle = (change: Partial<PendingAttachment>) =>
       setPending((all) => all.map((entry) => (entry.localId === localId ? { ...entry, ...change } : entry)));
-    setPending((all) => [...all, { localId, name: file.name, status: 'uploading' }]);
     try {
       const upload = { sessionId: conversationId, file, source };
       const attachment = await browserKernel.commands.session.uploadAttachment(upload);
@@ -49,8 +49,11 @@ export function useAttachmentUpload(conversationId: string, setError: (error: st
     pending,
     setPending,
     async addAttachments(files, source) {
-      const batch = distinctFiles(files);
-      for (const [index, file] of batch.entries()) await upload(named(file, source, index), source);
+      const batch = distinctFiles(files).map((file, index) => ({ localId: newId(), file: named(file, source, index) }));
+      // All of them, so that the message waits for the last one.
+      const entries = batch.map(({ localId, file: { name } }) => ({ localId, name, status: 'uploading' as const }));
+      setPending((all) => [...all, ...entries]);
+      for (const { localId, file } of batch) await upload(localId, file, source);
       if (batch.length > 0) setError('');
     },
     removeAttachment: ({ localId }) => setPending((all) => all.filter((entry) => entry.localId !== localId)),
@@ -63,6 +66,10 @@ export function useAttachmentUpload(conversationId: string, setError: (error: st
       );
     },
   };
+}
+
+function newId(): string {
+  return `${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`;
 }
 
 /** To the browser, a folder is a file that can't be read, and the request then looks like one without an answer. */
