@@ -120,12 +120,25 @@ test('a program that an agent left running is shown, and ends only after a quest
 
   await row(page, 'Simulation').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Delete this conversation' }).click();
+  const stop = page.getByRole('checkbox', { name: 'Stop execution and pending interactions before deletion' });
+  await stop.check();
   await page.getByRole('button', { name: 'Confirm deletion' }).click();
   await question.getByRole('button', { name: 'Stop and delete' }).click();
   // An open dialog hides the rows, too.
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   await row(page, 'Simulation').waitFor({ state: 'detached' });
   expect(await running()).toEqual([]);
+
+  // Who has agreed to stop an agent at work isn't asked again.
+  await row(page, 'Signals').click();
+  await messageField(page).fill('!endless');
+  await messageField(page).press('Enter');
+  await page.getByRole('button', { name: 'Stop' }).waitFor();
+  await row(page, 'Signals').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Delete this conversation' }).click();
+  await stop.check();
+  await page.getByRole('button', { name: 'Confirm deletion' }).click();
+  await row(page, 'Signals').waitFor({ state: 'detached' });
 });
 
 test('a conversation is found by a word in its history, renamed, moved and deleted', async () => {

@@ -10,7 +10,7 @@ export function DeletionDialog({ deletion }: { deletion: Deletion }) {
   const { t } = useTranslation();
   const pending = useStore(deletion.pending);
   if (!pending) return null;
-  const { workspace, record, isBusy, error } = pending;
+  const { workspace, record, isStopping, isBusy, error } = pending;
   const texts = textsOf(pending);
   const isOnlyUnlisted = !record && isAbsent(workspace);
   const description = t(texts.description, { name: record?.name ?? workspace.name });
@@ -26,7 +26,22 @@ export function DeletionDialog({ deletion }: { deletion: Deletion }) {
       onOpenChange={(isOpen) => !isOpen && deletion.cancel()}
       onConfirm={() => void deletion.confirm()}
     >
-      {isOnlyUnlisted ? <p>{description}</p> : <code>{workspace.path}</code>}
+      {isOnlyUnlisted ? (
+        <p>{description}</p>
+      ) : (
+        <>
+          <code>{workspace.path}</code>
+          <label className="check-field">
+            <input
+              type="checkbox"
+              checked={isStopping}
+              disabled={isBusy}
+              onChange={({ target }) => deletion.setStopping(target.checked)}
+            />
+            {t('workspaceFlow.stopBeforeDelete')}
+          </label>
+        </>
+      )}
       <Alert>{error}</Alert>
     </ConfirmationDialog>
   );

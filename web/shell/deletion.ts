@@ -8,7 +8,7 @@ import { forgetDrafts } from '../runtime/forget-drafts.ts';
 import { randomUuid } from '../runtime/identity.ts';
 import type { DeletionInput } from '../runtime/session-commands.ts';
 import { afterLastRun } from '../shared/last-run.ts';
-import type { Question } from '../shared/question-dialog.tsx';
+import { askUser, type Question } from '../shared/question-dialog.tsx';
 import { endingWork, WorkGoesOn } from '../shared/running-work.ts';
 import { isAbsent } from '../sidebar/workspace-groups.ts';
 
@@ -20,6 +20,8 @@ export interface PendingDeletion {
   readonly workspace: WorkspaceIndexEntry;
   readonly record: ConversationRecord | undefined;
   readonly requestId: string;
+  /** The user has already agreed that agents at work are stopped. */
+  readonly isStopping: boolean;
   readonly isBusy: boolean;
   readonly error: string;
 }
@@ -68,7 +70,10 @@ export function createDeletion({ commands, dispatch, stores }: BrowserKernel) {
     pending,
     count,
     request(workspace: WorkspaceIndexEntry, record?: ConversationRecord): void {
-      pending.set({ workspace, record, requestId: randomUuid(), isBusy: false, error: '' });
+      pending.set({ workspace, record, requestId: randomUuid(), isStopping: false, isBusy: false, error: '' });
+    },
+    setStopping(isStopping: boolean): void {
+      change({ isStopping });
     },
     cancel(): void {
       if (!pending.get()?.isBusy) pending.set(null);
@@ -78,7 +83,8 @@ export function createDeletion({ commands, dispatch, stores }: BrowserKernel) {
       if (!wanted || wanted.isBusy) return;
       change({ isBusy: true, error: '' });
       try {
-        const remove = () => endingWork((stopCurrent) => carryOut(wanted, stopCurrent), endingQuestion());
+        const end = (stopCurrent: boolean) => carryOut(wanted, stopCurrent);
+        const remove = () => endingWork(end, endingQuestion(), wanted.isStopping ? askAboutPrograms : askUser);
         await afterLastRun(session, [wanted.workspace.id], remove);
         pending.set(null);
         count.set((former) => former + 1);
@@ -99,6 +105,12 @@ function endingQuestion(): Question {
     text: t('workspaceFlow.deleteBusy'),
     consent: t('workspaceFlow.stopAndDelete'),
   };
+}
+
+/** For users who have agreed to everything except the end of programs that they may not know of. */
+async function askAboutPrograms(question: Question): Promise<boolean> {
+  const isAsked = question.work?.some(({ commands }) => commands.length > 0);
+  return !isAsked || askUser({ ...question, text: i18n.t('workspaceFlow.stopCommands') });
 }
 
 function inputOf({ workspace, record, requestId }: PendingDeletion): DeletionInput {

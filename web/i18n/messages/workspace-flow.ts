@@ -99,6 +99,10 @@ export const workspaceFlowMessages = {
     '此工作区中的会话正在执行或等待交互。停止后删除？',
     'A conversation of this workspace is running or waiting for input. Stop it and delete?',
   ],
+  'workspaceFlow.stopBeforeDelete': [
+    '停止此工作区的执行和交互后删除',
+    'Stop execution and pending interactions before deletion',
+  ],
   'workspaceFlow.stopAndDelete': ['停止并删除', 'Stop and delete'],
   'workspaceFlow.stopCommands': [
     '以下由 Agent 启动的程序仍在运行，继续操作会将其结束：',
