@@ -13,6 +13,8 @@ export interface CanvasTabState {
   readonly open: boolean;
   /** The last presentation that was brought to the front. */
   readonly presentationKey: string | null;
+  /** The presentations that have been shown, by their views. Absent before the first look at the agent's results. */
+  readonly presented?: DerivedCanvasViews['presented'];
   readonly documents: readonly DocumentView[];
   /** Views that the host presented because the user asked for them. */
   readonly resources?: readonly CanvasView[];
@@ -42,25 +44,28 @@ export function mergeCanvasViews(derived: DerivedCanvasViews, tabs: CanvasTabSta
 }
 
 /**
- * Closes tabs whose view is gone, and brings a new presentation to the front. Returns the same state if nothing
- * changes.
+ * Closes tabs whose view is gone, opens one for each new presentation, and brings the last one to the front. Returns the
+ * same state if nothing changes.
  */
 export function foldCanvasTabState(state: CanvasTabState, merged: DerivedCanvasViews): CanvasTabState {
-  const { views, presentation } = merged;
+  const { views, presentation, presented } = merged;
   const viewIds = new Set(views.map(({ id }) => id));
   const tabIds = state.tabIds.filter((id) => viewIds.has(id));
   const activeId = tabIds.find((id) => id === state.activeId) ?? tabIds.at(-1) ?? null;
   let next: CanvasTabState = { ...state, tabIds, activeId, open: state.open && tabIds.length > 0 };
-  if (presentation && presentation.key !== state.presentationKey) {
-    const isFirst = state.presentationKey === null;
-    const results = isFirst ? views.filter(({ kind }) => kind !== 'document').map(({ id }) => id) : [];
+  const { presented: known } = state;
+  const isNew = (id: string) => (known ? presented[id] !== known[id] : id === presentation?.id);
+  if (!known || Object.keys(presented).some(isNew)) {
+    const results = views.filter(({ id, kind }) => isNew(id) || (!known && kind !== 'document')).map(({ id }) => id);
     next = {
       ...next,
-      presentationKey: presentation.key,
-      documents: state.documents.filter(({ id }) => id !== presentation.id),
+      presented,
+      presentationKey: presentation?.key ?? null,
+      documents: state.documents.filter(({ id }) => !isNew(id)),
       tabIds: [...new Set([...tabIds, ...results])],
     };
-    if (viewIds.has(presentation.id)) next = focusCanvasTab(next, presentation.id);
+    const isLastNew = presentation && presentation.key !== state.presentationKey;
+    if (isLastNew && viewIds.has(presentation.id)) next = focusCanvasTab(next, presentation.id);
   }
   return isSame(state, next) ? state : next;
 }
@@ -134,6 +139,7 @@ function isSame(one: CanvasTabState, other: CanvasTabState): boolean {
     one.activeId === other.activeId &&
     one.open === other.open &&
     one.presentationKey === other.presentationKey &&
+    one.presented === other.presented &&
     hasSameItems(one.tabIds, other.tabIds) &&
     hasSameItems(one.documents, other.documents)
   );

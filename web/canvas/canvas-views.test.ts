@@ -92,6 +92,19 @@ test('every result that a conversation has shown opens in a tab, with the last o
   expect(closeCanvasTab(tabs, 'video:b').activeId).toBe('video:c');
 });
 
+test('documents that an agent opens in one go all get a tab, whichever is ready first', () => {
+  const results = ['a', 'b', 'c'].map((viewId) => {
+    const { canvas } = document(1);
+    return result(viewId, { canvas: { ...canvas, viewId, presentationId: viewId } });
+  });
+  let tabs = EMPTY_CANVAS_TABS;
+  for (const ready of ['', 'c', 'ac', 'abc']) {
+    const present = results.filter(({ message }) => ready.includes(message.toolCallId));
+    tabs = foldCanvasTabState(tabs, deriveCanvasViews(present, undefined, context));
+  }
+  expect(tabs).toMatchObject({ tabIds: ['c', 'a', 'b'], activeId: 'c' });
+});
+
 test('new results change only the views that they concern', () => {
   const history = [result('1', document(1)), result('2', map(1))];
   const { message } = result('3', document(2, 4));

@@ -14,6 +14,8 @@ export interface DerivedCanvasViews {
   readonly views: readonly CanvasView[];
   /** The last presentation that created, changed or cleared a view. */
   readonly presentation: { readonly key: string; readonly id: string } | null;
+  /** The last presentation of each view. */
+  readonly presented: Readonly<Record<string, string>>;
   /** The time at which each cleared view was cleared. */
   readonly cleared?: Readonly<Record<string, string>>;
 }
@@ -76,6 +78,7 @@ class Derivation {
   /** All videos of a conversation share one revision count. */
   private videoRevision = -1;
   private last: DerivedCanvasViews['presentation'] = null;
+  private readonly presented: Record<string, string> = {};
 
   constructor(context: ViewContext | undefined) {
     this.context = context;
@@ -95,7 +98,7 @@ class Derivation {
 
   result(): DerivedCanvasViews {
     const cleared = this.cleared.size > 0 ? { cleared: Object.fromEntries(this.cleared) } : {};
-    return { views: [...this.views.values()], presentation: this.last, ...cleared };
+    return { views: [...this.views.values()], presentation: this.last, presented: this.presented, ...cleared };
   }
 
   private apply({ key, presentation }: Presented): void {
@@ -114,6 +117,7 @@ class Derivation {
       return;
     }
     this.last = { key, id: viewId };
+    this.presented[viewId] = key;
   }
 
   private reduce(presentation: CanvasPresentation): CanvasView | undefined {
@@ -163,7 +167,8 @@ function readVideos(result: unknown, key: string): PresentedResult['video'] {
   const { revision, scene } = envelope;
   const front = scene.videos.find(({ id }) => id === scene.activeVideoId) ?? scene.videos.at(-1);
   const items = scene.videos.map((item) => ({
-    key: item === front ? `${key}:video:${revision}` : `legacy:${key}:video:${item.id}`,
+    // Each result has all videos, and presents only the one in front.
+    key: item === front ? `${key}:video:${revision}` : `legacy:video:${item.id}`,
     presentation: videoPresentation(key, envelope, item),
   }));
   return { revision, items, front: front ? videoViewId(front) : '' };

@@ -23,7 +23,7 @@ export interface Canvas {
 }
 
 const { stores } = browserKernel;
-const NO_VIEWS: DerivedCanvasViews = { views: [], presentation: null };
+const NO_VIEWS: DerivedCanvasViews = { views: [], presentation: null, presented: {} };
 
 /** Returns the canvas of the conversation in view. */
 export function useCanvas(desk: CanvasDesk, session: ConversationView | undefined): Canvas {
