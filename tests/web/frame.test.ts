@@ -300,6 +300,26 @@ test('a deletion based on an outdated workspace is carried out on the next click
   expect((await call(host, 'GET', `/api/conversations/${id}/snapshot`)).status).toBe(404);
 });
 
+test('what could not be read while the host was away appears once it is back', async () => {
+  const talk = await openConversation(host, await createConversation(host, { name: 'Counting' }));
+  await talk.say('Look', { attachmentIds: [await talk.attach('plan.csv')] });
+  await talk.settled();
+  await createConversation(host, { name: 'Parking', workspace: { kind: 'new', name: 'Kerbs' } });
+  const page = await openPage();
+  await row(page, 'Parking').click();
+  await page.getByText('Start analyzing').waitFor();
+  await host.stop();
+  await row(page, 'Counting').click();
+  await page.getByRole('button', { name: 'Toggle files' }).click();
+  const unreachable = page.getByText('can’t be reached');
+  await eventually('a notice and an empty list', async () => (await unreachable.count()) > 1);
+
+  host = await startHost({ home: host.home, parameters: ['--port', String(host.port)] });
+  await page.locator('.user-message').getByText('plan.csv').waitFor();
+  await page.locator('.file-dock').getByRole('button', { name: 'attachments' }).waitFor();
+  await unreachable.waitFor({ state: 'detached' });
+});
+
 test('what a killed host left running is stopped if the user agrees, and their message is sent', async () => {
   const talk = await openConversation(host, await createConversation(host, { name: 'Counting' }));
   const page = await openPage();

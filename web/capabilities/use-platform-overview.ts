@@ -3,6 +3,7 @@ import { asRecord } from '../../contracts/common.ts';
 import type { PlatformOverview } from '../../contracts/platform-overview.ts';
 import { failureCode } from '../i18n/failure-text.ts';
 import { hindranceOf } from '../runtime/host-client.ts';
+import { useHostReturn } from '../runtime/kernel-hooks.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { useStoreSelector } from '../runtime/use-store.ts';
 
@@ -65,6 +66,9 @@ export function usePlatformOverview(occasion: unknown): OverviewReload {
   useEffect(() => {
     if (isListed && state === 'failed') reload();
   }, [isListed]);
+  useHostReturn(() => {
+    if (state === 'failed') reload();
+  });
 
   return {
     overview,

@@ -2,7 +2,7 @@ import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import type { CitationDetail } from '../../contracts/citation.ts';
 import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
-import { useConversationRecord } from '../runtime/kernel-hooks.ts';
+import { useConversationRecord, useHostReturn } from '../runtime/kernel-hooks.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Alert } from '../shared/alert.tsx';
 import { ConversationNeeded, useConversationStarter } from '../shared/conversation-starter.tsx';
@@ -87,7 +87,11 @@ export function CitationDetailProvider({
         if (!end.signal.aborted) setAnswer(next);
       });
     return () => end.abort();
-  }, [current, isLive]);
+  }, [current, isLive, loaded?.isWaiting]);
+
+  useHostReturn(() => {
+    if (loaded?.warnings.length) setAnswer({ request: loaded.request, details: [], warnings: [], isWaiting: true });
+  });
 
   const close = () => setRequest(undefined);
   return (

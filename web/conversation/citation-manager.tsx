@@ -10,7 +10,7 @@ import {
 import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { loadAllCitations } from '../runtime/citation-pages.ts';
-import { useConversationRecord } from '../runtime/kernel-hooks.ts';
+import { useConversationRecord, useHostReturn } from '../runtime/kernel-hooks.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
@@ -32,6 +32,11 @@ export function CitationManager({ sessionId, onClose }: { sessionId: string; onC
   const [error, setError] = useState('');
   const [isExporting, setExporting] = useState(false);
 
+  const [attempt, setAttempt] = useState(0);
+  useHostReturn(() => {
+    if (error) setAttempt(attempt + 1);
+  });
+
   const isLive = Boolean(useConversationRecord(sessionId)?.liveSessionId);
   useEffect(() => {
     if (!isLive) return;
@@ -47,7 +52,7 @@ export function CitationManager({ sessionId, onClose }: { sessionId: string; onC
       },
     );
     return () => end.abort();
-  }, [sessionId, offset, isLive]);
+  }, [sessionId, offset, isLive, attempt]);
 
   async function exportAll(format: BibliographyFormat) {
     setExporting(true);

@@ -3,7 +3,7 @@ import type { CitationEnvelope } from '../../contracts/citation.ts';
 import { citationEvidenceIndex, citationLocatorText, citationTitle } from '../../contracts/citation-compiler.ts';
 import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
-import { useConversationRecord } from '../runtime/kernel-hooks.ts';
+import { useConversationRecord, useHostReturn } from '../runtime/kernel-hooks.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { IconButton } from '../shared/button.tsx';
 import { ConversationNeeded } from '../shared/conversation-starter.tsx';
@@ -51,6 +51,9 @@ export function useCitationInsert(
   useEffect(() => {
     if (isLive) openAgain();
   }, [isLive]);
+  useHostReturn(() => {
+    if (isOpen && envelope === null) void open();
+  });
 
   async function open() {
     listing.current.abort();

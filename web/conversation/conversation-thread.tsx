@@ -8,6 +8,7 @@ import {
   useAttachments,
   useConversationRecord,
   useConversationState,
+  useHostReturn,
   useIsCompacting,
   useToolExecutions,
 } from '../runtime/kernel-hooks.ts';
@@ -373,6 +374,9 @@ function useAttachmentList(conversationId: string) {
     });
   }, [conversationId]);
   useEffect(reload, [reload]);
+  useHostReturn(() => {
+    if (error) reload();
+  });
   return { error, reload };
 }
 

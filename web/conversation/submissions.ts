@@ -155,7 +155,10 @@ function countArrived(conversationId: string, text: string): number {
 
 /** Takes back that the host can't be reached. The messages only have to be sent again. */
 export function hostAnswered(): void {
-  for (const conversationId of waits.keys()) change(conversationId, { error: '' });
+  const unreachable = i18n.t('app.error.unreachable');
+  for (const [conversationId, { error }] of Object.entries(submissions.get())) {
+    if (waits.has(conversationId) || error === unreachable) change(conversationId, { error: '' });
+  }
 }
 
 function isTooLong(cause: unknown): boolean {

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { CitationEnvelope } from '../../contracts/citation.ts';
 import { joinCitationPages } from '../runtime/citation-pages.ts';
+import { useHostReturn } from '../runtime/kernel-hooks.ts';
 import { browserKernel } from '../runtime/page.ts';
 import type { TranscriptEntry } from '../runtime/transcript.ts';
 import { citedIds } from './citation-projection.ts';
@@ -9,7 +10,7 @@ const BATCH_SIZE = 200;
 
 /**
  * Loads the evidence that the conversation's messages cite. It loads again when a run ends, because tools may have
- * registered more. Only a running conversation can supply it.
+ * registered more, and when the host is back. Only a running conversation can supply it.
  */
 export function useCitationEvidence(
   conversationId: string,
@@ -23,6 +24,8 @@ export function useCitationEvidence(
     [entries],
   );
   const wanted = cited.join();
+  const [returns, setReturns] = useState(0);
+  useHostReturn(() => setReturns(returns + 1));
 
   useEffect(() => {
     if (!isLive || !wanted) return;
@@ -35,7 +38,7 @@ export function useCitationEvidence(
       () => undefined,
     );
     return () => end.abort();
-  }, [conversationId, wanted, isLive, isRunning]);
+  }, [conversationId, wanted, isLive, isRunning, returns]);
 
   return [envelope, setEnvelope];
 }

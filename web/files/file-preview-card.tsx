@@ -4,6 +4,7 @@ import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { downloadUrl, filePreviewUrl, rawFileUrl } from '../runtime/addresses.ts';
 import { versionedUrl } from '../runtime/file-versions.ts';
+import { useHostReturn } from '../runtime/kernel-hooks.ts';
 import { browserKernel } from '../runtime/page.ts';
 import type { FileContent } from '../runtime/session-commands.ts';
 import { Alert } from '../shared/alert.tsx';
@@ -175,6 +176,7 @@ function ExternalPreview({ name, source: { url, kind, mimeType } }: { name: stri
 function ImagePreview({ name, url }: { name: string; url: string }) {
   const { t } = useTranslation();
   const [hasFailed, setFailed] = useState(false);
+  useHostReturn(() => setFailed(false));
   if (hasFailed) {
     return <Alert>{t('workspace.imageLoadFailed', { name })}</Alert>;
   }
@@ -195,6 +197,10 @@ function ContentPreview({
   const { t } = useTranslation();
   const [file, setFile] = useState<FileContent>();
   const [error, setError] = useState<string>();
+  const [attempt, setAttempt] = useState(0);
+  useHostReturn(() => {
+    if (error !== undefined) setAttempt(attempt + 1);
+  });
 
   useEffect(() => {
     let isCurrent = true;
@@ -210,7 +216,7 @@ function ContentPreview({
     return () => {
       isCurrent = false;
     };
-  }, [sessionId, path, version]);
+  }, [sessionId, path, version, attempt]);
 
   if (error !== undefined) {
     return <Alert>{error || t('workspace.previewLoadFailed')}</Alert>;

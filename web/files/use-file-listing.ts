@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { failureText } from '../i18n/failure-text.ts';
+import { useHostReturn } from '../runtime/kernel-hooks.ts';
 import { browserKernel } from '../runtime/page.ts';
 import type { FileListing } from '../runtime/session-commands.ts';
 import { useStoreSelector } from '../runtime/use-store.ts';
@@ -33,10 +34,12 @@ export function useFileListing(
   /** Only the latest request counts, so that an earlier folder never appears with a newer conversation. */
   const latest = useRef(0);
   const isBusy = useRef(false);
+  const asked = useRef<string>(undefined);
 
   const list = useCallback(
     async (path?: string) => {
       latest.current += 1;
+      asked.current = path;
       const request = latest.current;
       setError(undefined);
       setLoading(conversationId !== undefined);
@@ -73,6 +76,9 @@ export function useFileListing(
   useFileMoments(isOpen ? conversationId : undefined, () => {
     // What went wrong stays for the user to read, and a folder that is being opened is new anyway.
     if (!isBusy.current && error === undefined) void list(folder);
+  });
+  useHostReturn(() => {
+    if (isOpen && error !== undefined) void list(asked.current);
   });
   useEffect(() => {
     const isNews = known.current.conversationId === conversationId && known.current.revision !== revision;

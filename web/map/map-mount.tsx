@@ -3,6 +3,7 @@ import type { VisualizationEnvelope } from '../../contracts/geo.ts';
 import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
+import { useHostReturn } from '../runtime/kernel-hooks.ts';
 import { ConversationNeeded } from '../shared/conversation-starter.tsx';
 import { isPageOutdated, OutdatedPage } from '../shared/outdated-page.ts';
 import { createGeoMapRuntime, type GeoMapRuntime } from './geo-map-runtime.ts';
@@ -28,6 +29,7 @@ export function MapMount({
   const container = useRef<HTMLDivElement>(null);
   const live = useRef<GeoMapRuntime>(undefined);
   const [failure, setFailure] = useState('');
+  const [attempt, setAttempt] = useState(0);
   const [isOutdated, setOutdated] = useState(false);
   const [missingData, setMissingData] = useState<string>();
   const [isLoading, setLoading] = useState(false);
@@ -68,12 +70,17 @@ export function MapMount({
         setFailure(failureText(cause));
       },
     );
-  }, [active, envelope, session.id]);
+  }, [active, envelope, session.id, attempt]);
 
   const { liveSessionId } = session;
   useEffect(() => {
     if (liveSessionId) live.current?.retryFailedData();
   }, [liveSessionId]);
+
+  useHostReturn(() => {
+    live.current?.retryFailedData();
+    if (failure) setAttempt(attempt + 1);
+  });
 
   if (isOutdated) throw new OutdatedPage();
   const isWaiting = missingData !== undefined && !liveSessionId;

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import type { SessionOptionModule } from '../../contracts/platform-overview.ts';
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 import { failureText } from '../i18n/failure-text.ts';
+import { useHostReturn } from '../runtime/kernel-hooks.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { type ModelOption, modelOptionLabel } from '../shared/models.ts';
 import { chosenByDefault, EMPTY_SCOPE, type ModuleChoice, scopeOf, type TaskScope } from './session-choices.ts';
@@ -87,6 +88,10 @@ export function useSessionChoices(
       isLatest = false;
     };
   }, [isOpen, workspace, count]);
+  const reload = useCallback(() => setCount((former) => former + 1), []);
+  useHostReturn(() => {
+    if (loadError !== undefined) reload();
+  });
 
   return {
     models,
@@ -98,6 +103,6 @@ export function useSessionChoices(
     }, []),
     isLoading,
     loadError,
-    reload: useCallback(() => setCount((former) => former + 1), []),
+    reload,
   };
 }

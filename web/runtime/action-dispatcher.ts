@@ -94,6 +94,7 @@ export function createActionDispatcher(
     'runtime/connecting': () => runtime.connecting(),
     'runtime/connected': () => runtime.connected(),
     'runtime/disconnected': () => runtime.disconnected(),
+    'runtime/unanswered': () => runtime.unanswered(),
     'error/raised': ({ error }) => runtime.raiseError(error),
 
     'session/indexReceived': ({ index }) => {

@@ -26,6 +26,7 @@ type RuntimeAction =
   | { type: 'runtime/connecting' }
   | { type: 'runtime/connected' }
   | { type: 'runtime/disconnected'; reason?: string }
+  | { type: 'runtime/unanswered' }
   | { type: 'error/raised'; error: AppError };
 
 type SessionAction =

@@ -65,9 +65,14 @@ export function createHostClient({ fetch, transport, dispatch, translate }: Host
 
   /** Simultaneous requests share one answer. */
   function probeHostHealth(): Promise<HostHealth> {
-    probe ??= fetchHealth().finally(() => {
-      probe = undefined;
-    });
+    probe ??= fetchHealth()
+      .catch((cause) => {
+        dispatch({ type: 'runtime/unanswered' });
+        throw cause;
+      })
+      .finally(() => {
+        probe = undefined;
+      });
     return probe;
   }
 

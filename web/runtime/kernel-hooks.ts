@@ -1,3 +1,4 @@
+import { useEffect, useEffectEvent } from 'react';
 import { browserKernel } from './page.ts';
 import { useStore, useStoreSelector } from './use-store.ts';
 
@@ -30,4 +31,10 @@ export function useAttachments(id: string | null | undefined) {
 
 export function useIsCompacting(id: string | null | undefined): boolean {
   return useStoreSelector(stores.session, ({ compactingBySession }) => Boolean(id && compactingBySession[id]));
+}
+
+/** For what a view couldn't read while the host was away. Nothing that changes anything may be repeated like this. */
+export function useHostReturn(readAgain: () => void): void {
+  const read = useEffectEvent(readAgain);
+  useEffect(() => stores.runtime.onReturn(() => read()), []);
 }

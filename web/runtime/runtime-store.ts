@@ -8,11 +8,15 @@ export interface RuntimeState {
   /** The latest error, until its cause has gone. */
   readonly lastError: AppError | null;
   readonly health: HostHealth | null;
+  /** Whether the host has answered since it was last away, and has its data. */
+  readonly isAvailable: boolean;
 }
+
+const INITIAL: RuntimeState = { connection: 'disconnected', lastError: null, health: null, isAvailable: false };
 
 /** The state of the page's connection to its host. */
 export class RuntimeStore {
-  private readonly store = createStore<RuntimeState>({ connection: 'disconnected', lastError: null, health: null });
+  private readonly store = createStore(INITIAL);
   readonly get = this.store.get;
   readonly subscribe = this.store.subscribe;
 
@@ -25,12 +29,17 @@ export class RuntimeStore {
   }
 
   disconnected(): void {
-    this.change({ connection: 'disconnected' });
+    this.change({ connection: 'disconnected', isAvailable: false });
+  }
+
+  /** A connection can look open for minutes although the host can't be reached. */
+  unanswered(): void {
+    this.change({ isAvailable: false });
   }
 
   /** Health arrives with every request of the page, and is usually unchanged. */
   healthReceived(health: HostHealth): void {
-    this.change({ health: shareUnchanged(this.get().health, health) });
+    this.change({ health: shareUnchanged(this.get().health, health), isAvailable: health.dataState === 'ready' });
     this.errorEnded(({ code }) => code === 'host_health_failed' || code === 'http_network_error');
   }
 
@@ -41,6 +50,16 @@ export class RuntimeStore {
   errorEnded(isOver: (error: AppError) => boolean): void {
     const { lastError } = this.get();
     if (lastError && isOver(lastError)) this.change({ lastError: null });
+  }
+
+  /** Calls the listener whenever the host is back after it was away. */
+  onReturn(listener: () => void): () => void {
+    let wasAvailable = this.get().isAvailable;
+    return this.subscribe(({ isAvailable }) => {
+      const isBack = isAvailable && !wasAvailable;
+      wasAvailable = isAvailable;
+      if (isBack) listener();
+    });
   }
 
   private change(changes: Partial<RuntimeState>): void {

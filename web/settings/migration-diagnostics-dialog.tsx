@@ -7,7 +7,7 @@ import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { hindranceOf } from '../runtime/host-client.ts';
 import { randomUuid } from '../runtime/identity.ts';
-import { useRuntimeState, useSessionState } from '../runtime/kernel-hooks.ts';
+import { useHostReturn, useRuntimeState, useSessionState } from '../runtime/kernel-hooks.ts';
 import { browserKernel, probeHostHealth } from '../runtime/page.ts';
 import { FailureLine } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
@@ -50,6 +50,9 @@ function Diagnostics({ onOpenChange, workspace: opened }: DiagnosticsProps) {
   useEffect(() => {
     void attempt(load);
   }, []);
+  useHostReturn(() => {
+    if (error) void attempt(load);
+  });
 
   async function attempt(work: () => Promise<unknown>) {
     setBusy(true);

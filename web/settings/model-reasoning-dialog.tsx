@@ -4,6 +4,7 @@ import { modelLabel, normalizeModel } from '../../contracts/model-spec.ts';
 import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
+import { useHostReturn } from '../runtime/kernel-hooks.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { FailureLine } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
@@ -41,6 +42,10 @@ export function ModelReasoningDialog({
   const [error, setError] = useState('');
   const { agent, platform } = browserKernel.commands;
   const conversationId = session?.id;
+  const [attempt, setAttempt] = useState(0);
+  useHostReturn(() => {
+    if (error && models.length === 0) setAttempt(attempt + 1);
+  });
 
   useEffect(() => {
     if (!open || !session) return;
@@ -65,7 +70,7 @@ export function ModelReasoningDialog({
     return () => {
       isShown = false;
     };
-  }, [open, conversationId]);
+  }, [open, conversationId, attempt]);
 
   async function save(event: FormEvent) {
     event.preventDefault();

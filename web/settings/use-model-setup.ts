@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { ProviderSummary } from '../../contracts/model.ts';
 import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { useHostReturn } from '../runtime/kernel-hooks.ts';
 import { browserKernel } from '../runtime/page.ts';
 import type { DiscoveredModels } from '../runtime/platform-commands.ts';
 import { LOCAL_MODEL_SERVICE_URLS } from '../shared/models.ts';
@@ -53,6 +54,10 @@ export function useModelSetup(isOpen: boolean, onConfigured: (name: string) => v
     change({ apiKey: '' });
     return loadProviders();
   }, [isOpen]);
+
+  useHostReturn(() => {
+    if (isOpen && error && providers.length === 0) loadProviders();
+  });
 
   function loadProviders(): () => void {
     let isWanted = true;

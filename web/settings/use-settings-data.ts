@@ -4,6 +4,7 @@ import type { PlatformOverview } from '../../contracts/platform-overview.ts';
 import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
+import { useHostReturn } from '../runtime/kernel-hooks.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { useStoreSelector } from '../runtime/use-store.ts';
 import { type Operations, useOperations } from '../shared/use-operations.ts';
@@ -38,7 +39,11 @@ export function useSettingsData(session: ConversationView | undefined): Settings
   const [isOverviewLoading, setOverviewLoading] = useState(true);
   const [areModelsLoading, setModelsLoading] = useState(true);
   const dataState = useStoreSelector(browserKernel.stores.runtime, ({ health }) => health?.dataState);
-  const { setError } = operations;
+  const { error, setError } = operations;
+  const [attempt, setAttempt] = useState(0);
+  useHostReturn(() => {
+    if (error) setAttempt(attempt + 1);
+  });
   const conversationId = session?.id;
 
   useEffect(() => {
@@ -64,7 +69,7 @@ export function useSettingsData(session: ConversationView | undefined): Settings
     return () => {
       isShown = false;
     };
-  }, [conversationId, dataState, setError]);
+  }, [conversationId, dataState, attempt, setError]);
 
   return {
     operations,

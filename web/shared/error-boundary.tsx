@@ -1,5 +1,6 @@
 import { Component, type ReactNode } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { useHostReturn } from '../runtime/kernel-hooks.ts';
 import { Button } from './button.tsx';
 import { OutdatedPage } from './outdated-page.ts';
 
@@ -37,6 +38,9 @@ function FailedPanel({
   const { t } = useTranslation();
   const isOutdated = cause instanceof OutdatedPage;
   const reason = cause instanceof Error ? cause.message : String(cause);
+  useHostReturn(() => {
+    if (!isOutdated) onRetry();
+  });
   return (
     <div className="failed-panel" role="alert">
       <strong>{t(isOutdated ? 'common.updated' : 'common.error')}</strong>

@@ -1,11 +1,12 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { fileVersion } from '../runtime/file-versions.ts';
+import { useHostReturn } from '../runtime/kernel-hooks.ts';
 import { browserKernel } from '../runtime/page.ts';
 
 /**
  * Calls `look` whenever something that is open may have changed on the disk: when it comes to the front, when the user
- * returns to the window, and when an agent begins or ends a run. Conversations share the files of their workspace, so
- * any agent counts. `shown` identifies what is in front, if anything is.
+ * returns to the window, when the host is back, and when an agent begins or ends a run. Conversations share the files of
+ * their workspace, so any agent counts. `shown` identifies what is in front, if anything is.
  */
 export function useFileMoments(shown: string | undefined, look: () => void): void {
   const lookNow = useEffectEvent(look);
@@ -28,6 +29,9 @@ export function useFileMoments(shown: string | undefined, look: () => void): voi
       unsubscribe();
     };
   }, [shown]);
+  useHostReturn(() => {
+    if (shown !== undefined) look();
+  });
 }
 
 /**

@@ -60,6 +60,10 @@ export function createConversationFlow(options: ConversationFlowOptions) {
     isListed: false,
   };
   stores.session.subscribe(followFolder);
+  stores.runtime.onReturn(() => {
+    const { activeSessionId } = stores.session.get();
+    if (failure && activeSessionId) void open(activeSessionId);
+  });
 
   async function select(id: string): Promise<void> {
     if (!stores.session.find(id)) {

@@ -7,10 +7,10 @@ import { failureText } from '../i18n/failure-text.ts';
 import { i18n } from '../i18n/i18n.ts';
 import { indexedConversation } from '../runtime/conversation-view.ts';
 import { forgetDrafts } from '../runtime/forget-drafts.ts';
-import { useRuntimeState, useSessionState } from '../runtime/kernel-hooks.ts';
+import { useHostReturn, useRuntimeState, useSessionState } from '../runtime/kernel-hooks.ts';
 import { browserKernel, restartHostConnection } from '../runtime/page.ts';
 import { sessionTitle } from '../shared/conversation-labels.ts';
-import { notify } from '../shared/notices.ts';
+import { notices, notify } from '../shared/notices.ts';
 import { hasUnsavedForm } from '../shared/writing.ts';
 
 const INDEX_POLL_MS = 10_000;
@@ -30,6 +30,10 @@ export function usePageUpkeep(): void {
   useEffect(forgetGoneToolCards, [sessions]);
   useEffect(tellOfDeletion, []);
   useEffect(forgetDeletedDrafts, []);
+  useHostReturn(() => {
+    takeBackUnreachable();
+    loadMissingPictures();
+  });
 }
 
 /**
@@ -97,6 +101,18 @@ function forgetDeletedDrafts(): () => void {
     }
     former = workspaces;
   });
+}
+
+/** Whatever has failed because the host was away says so, and that is no longer true. */
+function takeBackUnreachable(): void {
+  for (const place of Object.keys(notices.get())) notify(i18n.t('app.error.unreachable'), true, place);
+}
+
+/** Browsers try only once to load a picture. */
+function loadMissingPictures(): void {
+  for (const picture of document.images) {
+    if (picture.complete && picture.naturalWidth === 0) picture.setAttribute('src', picture.src);
+  }
 }
 
 /** After the machine has slept or the browser has saved power, the connection may be lost without notice. */

@@ -3,6 +3,7 @@ import type { VideoSceneItem } from '../../contracts/video.ts';
 import { formatVideoTimestamp, parseVideoTimestamp } from '../../contracts/video-time.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { conversationUrl } from '../runtime/addresses.ts';
+import { useHostReturn } from '../runtime/kernel-hooks.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { ConversationNeeded } from '../shared/conversation-starter.tsx';
 import { type MetricSeries, parseMetricSeries, valueAt } from './metric-series.ts';
@@ -51,11 +52,13 @@ export function RecordingPlayer(props: RecordingPlayerProps) {
     };
   }, [active, address]);
 
-  useEffect(() => {
+  const loadAgain = () => {
     if (!liveSessionId || !video.current?.error) return;
     setState('loading');
     video.current.load();
-  }, [liveSessionId]);
+  };
+  useEffect(loadAgain, [liveSessionId]);
+  useHostReturn(loadAgain);
 
   function report({ currentTime, readyState }: HTMLVideoElement): void {
     if (!start || readyState === 0) return;
