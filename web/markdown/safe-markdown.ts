@@ -10,6 +10,9 @@ export const MARKDOWN_ALLOWED_TAGS = new Set(
   ).split(' '),
 );
 
+/** What stays on one line in a table: a few letters, and numbers with their units. */
+const SHORT_CELL = /^(?:.{0,4}|\W{0,3}\d.{0,11})$/;
+
 const anything = /^/;
 const evidenceId = /^[\w.:-]{1,180}$/;
 const evidenceIds = /^[\w.:-]+(?:,[\w.:-]+)*$/;
@@ -58,6 +61,7 @@ export function safeTemplate(html: string): HTMLTemplateElement {
   for (const element of template.content.querySelectorAll('*')) {
     if (MARKDOWN_ALLOWED_TAGS.has(element.tagName)) removeStrangeAttributes(element);
     else element.replaceWith(element.textContent);
+    if (element.tagName === 'TD' && SHORT_CELL.test(element.textContent)) element.classList.add('is-short');
   }
   return template;
 }
