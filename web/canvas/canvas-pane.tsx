@@ -1,4 +1,12 @@
-import { type ComponentType, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type ComponentType,
+  type CSSProperties,
+  type KeyboardEvent,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
 import { Button, IconButton } from '../shared/button.tsx';
@@ -70,9 +78,10 @@ export function CanvasPane({
   }
 
   const attachLabel = { done: 'canvas.contextAttached', error: 'canvas.contextFailed' } as const;
+  const attachText = t(status === 'done' || status === 'error' ? attachLabel[status] : 'canvas.attachContext');
   return (
     <aside className="canvas-pane" aria-label={t('canvas.title')}>
-      <header className="canvas-header">
+      <header className="canvas-header" style={{ '--tabs': tabs.length } as CSSProperties}>
         <CanvasTabs tabs={tabs} state={state} onActivate={onActivate} onCloseTab={onCloseTab} />
         {closed.length > 0 && (
           <span className="canvas-reopen">
@@ -95,8 +104,9 @@ export function CanvasPane({
           </span>
         )}
         {active?.kind !== 'cad' && (
-          <Button variant="outline" disabled={!canAttach} onClick={attach}>
-            {t(status === 'done' || status === 'error' ? attachLabel[status] : 'canvas.attachContext')}
+          <Button variant="outline" data-status={status} title={attachText} disabled={!canAttach} onClick={attach}>
+            <Icon name={status === 'done' ? 'check' : status === 'error' ? 'warning' : 'attach'} />
+            <span>{attachText}</span>
           </Button>
         )}
         <IconButton icon="close" label={t('canvas.hide')} onClick={onClose} />
@@ -154,10 +164,14 @@ function CanvasTabs({
   const list = useRef<HTMLDivElement>(null);
 
   useEffect(() => {
-    if (!open || !activeId) return;
-    // With its button to close it, which stands beside the tab.
-    tabOf(list.current, activeId)?.parentElement?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-  }, [open, activeId]);
+    if (!open || !activeId || !list.current) return;
+    const tab = tabOf(list.current, activeId)?.parentElement;
+    if (!tab) return;
+    // With its button to close it, which stands beside the tab, and also while the canvas is still opening.
+    const observer = new ResizeObserver(() => tab.scrollIntoView({ block: 'nearest', inline: 'nearest' }));
+    for (const element of [list.current, tab]) observer.observe(element);
+    return () => observer.disconnect();
+  }, [open, activeId, tabs.length]);
 
   function moveByKey(event: KeyboardEvent, index: number) {
     const next = { ArrowRight: index + 1, ArrowLeft: index - 1, Home: 0, End: -1 }[event.key];

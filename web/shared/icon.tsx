@@ -1,5 +1,6 @@
 /** The workbench's icons: outlines on a 16-unit grid, in the colour of the surrounding text. */
 const DRAWINGS = {
+  attach: 'm13 7.4-4.9 4.9a3 3 0 0 1-4.3-4.2l5.1-5.2a2 2 0 0 1 2.9 2.9L6.9 10.7a1 1 0 0 1-1.5-1.4l4.4-4.5',
   back: 'M9.5 3.5 5 8l4.5 4.5',
   bell: 'M4.2 11.2c.8-.8 1-2 1-3.9C5.2 5 6.4 3.6 8 3.6s2.8 1.4 2.8 3.7c0 1.9.2 3.1 1 3.9zM6.8 13.2c.7.6 1.7.6 2.4 0',
   cad: 'M3 13V3l10 10zM5.8 10.3V9l1.3 1.3z',
