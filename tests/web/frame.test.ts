@@ -278,7 +278,7 @@ test('choosing another folder also changes the suggested name', async () => {
   await path.fill('/data/north');
   await form.getByRole('button', { name: 'Use this directory' }).click();
   await form.getByRole('button', { name: 'Change' }).click();
-  await path.fill('/data/south');
+  await path.fill('"/data/south"');
   expect(await form.locator('.location-card b').innerText()).toBe('south');
   // The folder doesn't exist, and the message appears beside the field.
   await form.getByRole('button', { name: 'Enter workspace' }).click();

@@ -34,7 +34,8 @@ export function useLocation(
      * Selects the workspace if the folder is already registered. Otherwise names the new workspace after the folder,
      * unless the user has entered a name.
      */
-    changeDirectory(directory: string): void {
+    changeDirectory(entered: string): void {
+      const directory = unquoted(entered);
       const path = normalized(directory);
       const registered = workspaces.find(
         (entry) => entry.availability === 'ready' && entry.kind !== 'standalone' && entry.path === path,
@@ -61,8 +62,13 @@ function targetOf(workspace: WorkspaceIndexEntry | undefined, location: Location
     };
   }
   if (location.mode === 'folder') return { kind: 'folder', name, directory: location.directory.trim() };
-  const parentDirectory = location.parent.trim();
+  const parentDirectory = unquoted(location.parent).trim();
   return { kind: 'new', name, ...(parentDirectory && { parentDirectory }) };
+}
+
+/** The Windows Explorer copies paths with quotation marks. */
+function unquoted(path: string): string {
+  return path.replace(/^\s*"(.+)"\s*$/, '$1');
 }
 
 /** Writes a path as the host writes those of its workspaces. */
