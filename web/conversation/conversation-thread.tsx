@@ -99,8 +99,9 @@ export function ConversationThread({
   const isWorkingShown = useDelayed(isWaiting, WORKING_DELAY_MS);
   const isPending = !showThinking && isWaiting;
   const rows = isPending && isWorkingShown ? withPendingGroup(grouped, live.runStartedAt) : grouped.rows;
-  const isQuiet = !isActive && !isCompacting && !live?.retry && !live?.outcome && !live?.optimisticPrompt;
-  const unanswered = isQuiet ? unansweredMessage(entries) : undefined;
+  const isOver = !isActive && !isCompacting && !live?.retry && !live?.optimisticPrompt;
+  // If the last run was cancelled, that is about its own question, and not about messages that were waiting behind it.
+  const unanswered = isOver && live?.outcome?.status !== 'failed' ? unansweredMessage(entries) : undefined;
   const isBareWorking =
     showThinking && isWaiting && isWorkingShown && !isReasoningDue(live) && toolCalls.liveOnly.length === 0;
 
@@ -188,7 +189,7 @@ export function ConversationThread({
                 !entries.some(({ message }) => message) &&
                 (state ? <EmptyThread /> : <MissingThread onReload={() => onReload(sessionId)} />)}
               <LatestRows rows={rows} draw={drawRow} />
-              {live && (live.retry || !isOutcomeShown(rows)) && <RunStatus live={live} />}
+              {live && (live.retry || !(unanswered || isOutcomeShown(rows))) && <RunStatus live={live} />}
               {unanswered && (
                 <InterruptedNote after={unanswered} wasWaiting={wasStoppedBefore(entries)} onGoOn={goOn} />
               )}
@@ -214,7 +215,11 @@ export function ConversationThread({
           )}
         </div>
       </div>
-      <AnswerEnd entries={entries} isActive={isActive} isAnswered={isQuiet && !unanswered && !isOutcomeShown(rows)} />
+      <AnswerEnd
+        entries={entries}
+        isActive={isActive}
+        isAnswered={isOver && !live?.outcome && !unanswered && !isOutcomeShown(rows)}
+      />
       <Composer
         onActivate={onActivate}
         onSend={goToEnd}
