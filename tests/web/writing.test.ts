@@ -195,6 +195,8 @@ test('nobody has to wait for a long history before they write', async () => {
   await page.getByText('Start analyzing').waitFor();
   await write(page, ' cars?');
   expect(await messageField(page).inputValue()).toBe('How many cars?');
+  await page.keyboard.press('Control+z');
+  expect(['', 'How many']).toContain(await messageField(page).inputValue());
 });
 
 test('a message is sent once, even if the answer of the host is lost or its user looks elsewhere meanwhile', async () => {
@@ -297,6 +299,12 @@ test('guidance that the agent has received leaves the field, even if the page is
   await page.reload();
   await page.getByText('Guidance', { exact: true }).waitFor();
   await eventually('an empty field', async () => (await messageField(page).inputValue()) === '');
+
+  await page.getByRole('button', { name: 'Stop' }).click();
+  const unanswered = page.getByText('This message was not answered.');
+  await unanswered.waitFor();
+  await page.reload();
+  await unanswered.waitFor();
 });
 
 test('cells and dragged words arrive as text, files stay with their message, and a deleted one is named', async () => {

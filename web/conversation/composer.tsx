@@ -35,6 +35,8 @@ import { useAttachmentUpload } from './use-attachment-upload.ts';
 import { useFileIntake } from './use-file-intake.ts';
 
 const MAXIMUM_HEIGHT = 200;
+/** To find its direction, browsers go through the whole text at each change. */
+const LONGEST_EXAMINED = 20_000;
 
 interface ComposerProps {
   /**
@@ -88,6 +90,11 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     JSON.stringify([draft, pending.map(({ localId, status }) => [localId, status === 'error']), maps, canvases]),
   );
 
+  // React would also write a controlled field's text into the page with every letter, and then each counts as a step of
+  // its own when the user takes them back.
+  useLayoutEffect(() => {
+    if (field.current && field.current.value !== draft) field.current.value = draft;
+  }, [draft]);
   useCursor(field, sessionId, draft);
   useLayoutEffect(() => fitHeight(field.current), [draft]);
   useEffect(() => {
@@ -166,11 +173,10 @@ export const Composer = memo(function Composer(props: ComposerProps) {
         <SelectedContent sessionId={sessionId} upload={upload} maps={maps} canvases={canvases} />
         <textarea
           ref={field}
-          dir="auto"
+          dir={draft.length < LONGEST_EXAMINED ? 'auto' : undefined}
           rows={1}
           aria-label={t('conversation.messageInput')}
           placeholder={t(streaming ? 'conversation.steerPlaceholder' : 'conversation.promptPlaceholder')}
-          value={draft}
           onChange={({ target }) => write(target.value)}
           onKeyDown={sendOnEnter}
           onPaste={pasteFiles}
