@@ -1,8 +1,19 @@
 import { createHash } from 'node:crypto';
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { defaultSessionProfile } from '../../contracts/session-profile.ts';
+import type { ConversationTarget } from '../../contracts/workspace.ts';
 import { acquireWriteLease } from '../../node/write-lease.ts';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { frozenPlan } from '../../tests/support/workspaces.ts';
@@ -59,16 +70,7 @@ test.each(stories)('story %i: every conversation stays with its folder, and ever
 
   const choose = async (home: Home, folder: Folder) => {
     const name = newName('talk');
-    const { directory, manifest, conversation } = await serviceOf(home.store).create({
-      requestId: name,
-      name,
-      workspace: { kind: 'folder', name: 'Roads', directory: folder.path },
-      model: 'test/scripted',
-      domainId: 'domain',
-      profile: defaultSessionProfile(),
-    });
-    const history = join(home.store.sessionsDirectory, conversation.history.key);
-    writeFileSync(history, `${JSON.stringify({ type: 'session', id: name, cwd: directory })}\n`);
+    const { directory, manifest } = await talkIn(home.store, folder.path, name);
     folder.talks.add(name);
     folder.isKnown = true;
     const records = home.store
@@ -186,18 +188,46 @@ test.each(stories)('story %i: every conversation stays with its folder, and ever
     }
 });
 
+test('a copied home leaves alone what it only shares with its original, for as long as that is there', async () => {
+  const root = temporaryFolder();
+  const [home, copy, other] = [join(root, 'home'), join(root, 'copy'), join(root, 'other')];
+  const drive = join(root, 'drive/roads');
+  mkdirSync(drive, { recursive: true });
+  mkdirSync(home);
+  symlinkSync(join(root, 'drive'), join(home, 'Documents'));
+  await talkIn(await started(home), join(home, 'Documents/roads'), 'Count them');
+  for (const place of [copy, other]) cpSync(home, place, { recursive: true, verbatimSymlinks: true });
+  const sharing = started(other, join(home, 'data/sessions'));
+  await expect(sharing).rejects.toMatchObject({ code: 'data_copied' });
+
+  const store = await started(copy);
+  expect([store.catalog().entries, store.closed.all()]).toMatchObject([[], [{ path: drive }]]);
+  renameSync(home, join(root, 'renamed'));
+  // Whatever happened to the original, this folder is never deleted from here.
+  expect((await started(copy)).catalog().entries).toMatchObject([{ path: drive, directoryOwnership: 'external' }]);
+});
+
+/** Chooses the folder for a new conversation, in which somebody then speaks. */
+async function talkIn(store: WorkspaceStore, directory: string, name: string): Promise<ConversationTarget> {
+  const workspace = { kind: 'folder', name: 'Roads', directory };
+  const configuration = { model: 'test/scripted', domainId: 'domain', profile: defaultSessionProfile() };
+  const target = await serviceOf(store).create({ requestId: name, name, workspace, ...configuration });
+  const history = join(store.sessionsDirectory, target.conversation.history.key);
+  writeFileSync(history, `${JSON.stringify({ type: 'session', id: name, cwd: target.directory })}\n`);
+  return target;
+}
+
 /** Starts with the data of a home, as a host does. */
-async function started(home: string): Promise<WorkspaceStore> {
-  const store = new WorkspaceStore(join(home, 'data'), join(home, 'data/sessions'));
+async function started(home: string, sessions = join(home, 'data/sessions')): Promise<WorkspaceStore> {
+  const store = new WorkspaceStore(join(home, 'data'), sessions);
   const release = acquireWriteLease(join(home, 'agent/host'));
   const options = { agentDir: join(home, 'agent'), workspaceRoots: [], recoverTransfers: async () => {} };
-  await new WorkspaceMigration(store, options).initialize();
+  await new WorkspaceMigration(store, options).initialize().finally(release);
   for (const entry of store.catalog().entries) {
     if (entry.state === 'ready' && store.folders.isThere(entry)) {
       store.lists.renew(entry.path, store.readWorkspace(entry.workspaceId).manifest);
     }
   }
-  release();
   return store;
 }
 

@@ -258,6 +258,7 @@ export class WorkspaceHost {
     const unlist = () => store.unlist(workspaceId);
     // An agent may still be working in the folder, wherever that is now.
     if (entry) await runtime.withWorkspaceStopped(entry.path, stopCurrent === true, unlist);
+    else await unlist();
     return { unlisted: true };
   }
 

@@ -109,7 +109,7 @@ export class WorkspaceStore {
    */
   async askDrives(options?: Parameters<typeof askDrives>[1]): Promise<void> {
     const entries = this.catalog().entries.filter(({ state }) => state !== 'deleted');
-    const folders = entries.map(({ path }) => path);
+    const folders = [...entries, ...this.closed.all()].map(({ path }) => path);
     await askDrives(folders, options);
   }
 

@@ -17,6 +17,7 @@ import { ConversationRow, GroupRow, heightOfRow, TroubleRow } from './sidebar-ro
 import { useHistorySearch } from './use-history-search.ts';
 import { useWorkspaceIndex } from './use-workspace-index.ts';
 import {
+  absenceOf,
   isAbsent,
   isStandalone,
   type SidebarConversation,
@@ -322,7 +323,10 @@ function menuItems(
   if (isReady && !record && !isStandalone(workspace)) {
     items.push({ label: t('workspaceFlow.editDefaults'), action: () => actions.onDefaults(workspace) });
   }
-  items.push({ label: t('workspaceFlow.diagnostics'), action: () => actions.onDiagnostics(workspace) });
+  // Nothing of this data runs there.
+  if (absenceOf(workspace) !== 'workspaceFlow.ofOriginal') {
+    items.push({ label: t('workspaceFlow.diagnostics'), action: () => actions.onDiagnostics(workspace) });
+  }
 
   if (isAbsent(workspace)) {
     items.push({ label: t('workspaceFlow.unlist'), action: () => actions.onDelete(workspace) });
