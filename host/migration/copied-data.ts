@@ -40,9 +40,12 @@ export async function isCopied(
   const isShared = (other: MigrationScope) =>
     isSamePath(sessionsDirectory, other.sessionsDirectory) || isSameFolder(sessionsDirectory, other.sessionsDirectory);
   if (!scopes.some(isShared)) {
-    const isSeparated = () => existsSync(store.catalogFile) && store.closed.isSeparated(move, store.catalog().entries);
     // Data that lists nothing loses nothing, and must not search the original's folders.
-    return isThere || own.size === 0 || mayBeAway(from) || isSeparated();
+    if (isThere || own.size === 0) return true;
+    const entries = existsSync(store.catalogFile) ? store.catalog().entries : [];
+    const hasMoved = ({ workspaceId, path }: WorkspaceEntry) =>
+      store.lists.isOf(copiedPath(path, move) ?? '', workspaceId);
+    return store.closed.isSeparated(move, entries) || (mayBeAway(from) && !entries.some(hasMoved));
   }
   if (!isThere) return false;
   throw conflict(

@@ -207,6 +207,18 @@ test('a copied home leaves alone what it only shares with its original, for as l
   expect((await started(copy)).catalog().entries).toMatchObject([{ path: drive, directoryOwnership: 'external' }]);
 });
 
+test('a moved home isn’t taken for a copy, although its former place may be that of a drive', async () => {
+  const root = temporaryFolder();
+  const places = ['only/home/Documents/roads', 'outside'].map((path) => join(root, path));
+  const store = await started(join(root, 'only/home'));
+  for (const place of places) {
+    mkdirSync(place, { recursive: true });
+    await talkIn(store, place, place);
+  }
+  renameSync(join(root, 'only/home'), join(root, 'moved'));
+  expect((await started(join(root, 'moved'))).closed.all()).toEqual([]);
+});
+
 /** Chooses the folder for a new conversation, in which somebody then speaks. */
 async function talkIn(store: WorkspaceStore, directory: string, name: string): Promise<ConversationTarget> {
   const workspace = { kind: 'folder', name: 'Roads', directory };

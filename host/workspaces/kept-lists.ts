@@ -35,8 +35,13 @@ export class KeptLists {
 
   /** Keeps the list only if that wasn't done yet, for example by an earlier version or a host that was killed. */
   renew(folder: string, list: WorkspaceManifest): void {
-    const kept = this.about(`${list.id}.jsonl`);
-    if (kept.folder !== lastingIdentity(folder) || !(Number(kept.revision) >= list.revision)) this.keep(folder, list);
+    const { revision } = this.about(`${list.id}.jsonl`);
+    if (!this.isOf(folder, list.id) || !(Number(revision) >= list.revision)) this.keep(folder, list);
+  }
+
+  /** Whether this is the very folder in which the workspace was last, and not a copy. */
+  isOf(folder: string, workspaceId: string): boolean {
+    return existsSync(folder) && this.about(`${workspaceId}.jsonl`).folder === lastingIdentity(folder);
   }
 
   of(workspaceId: string): WorkspaceManifest | undefined {

@@ -8,7 +8,7 @@ import type { MigrationItem } from '../../contracts/workspace-migration.ts';
 import { readJsonObject } from '../../node/json-storage.ts';
 import { call, createConversation, creation, succeed, useModel } from '../support/conversations.ts';
 import { createFailingDisk, type DiskFailure, type FailingDisk } from '../support/failing-disk.ts';
-import { eventually, launchHost, startHost, type TestHost } from '../support/host.ts';
+import { createHome, eventually, launchHost, startHost, type TestHost } from '../support/host.ts';
 import { asked, writeFile, writeLegacyFolder } from '../support/legacy-folder.ts';
 
 /**
@@ -208,6 +208,40 @@ test.concurrent('a host that is killed while it follows its data to another plac
   const host = await startAgain(at(data));
   const deletion = { confirm: true, requestId: randomUUID(), expectedRevision: manifest.revision };
   await succeed(host, 'POST', `/api/workspaces/${workspaceId}/delete`, deletion);
+});
+
+test.concurrent('a host that is killed while it separates a copied home from its original continues with it', {
+  timeout: 3_600_000,
+}, async () => {
+  const disk = createFailingDisk();
+  useModel(disk, 'http://127.0.0.1:9');
+  const first = await startAgain(disk);
+  const { id, directory } = await spokenConversation(first);
+  await first.stop();
+  for (const [count, end] of endsAt([
+    'orbanquel/conv_',
+    'closed-workspaces',
+    'workspaces.json',
+    'state.json',
+  ]).entries()) {
+    const home = createHome(`${disk.home}-copy-${count}`);
+    cpSync(disk.home, home, { recursive: true });
+    const copy = { ...disk, options: { ...disk.options, home } };
+    disk.fail(end);
+    const killed = launchHost(copy.options);
+    const hasEnded = () => killed.process.exitCode !== null || killed.process.signalCode !== null;
+    await eventually('the end of the start', () => hasEnded() || isOpen(join(home, 'data')));
+    const status = await killed.stop();
+    disk.mend();
+    const host = await startAgain(copy);
+    await expectWorkspaces(host, [[directory.replace(disk.home, home), 1]], end);
+    await succeed(host, 'GET', `/api/conversations/${id}/snapshot`);
+    await host.stop();
+    if (status !== 'SIGKILL') {
+      expect([status, TRIES_ALL]).toEqual([0, true]);
+      break;
+    }
+  }
 });
 
 /** Whether a host has finished opening the data in this place. */
