@@ -24,7 +24,8 @@ import type { Login } from './platform/platform.ts';
 const STARTUP_TIMEOUT_MS = 15_000;
 const SHUTDOWN_TIMEOUT_MS = 5_000;
 const UPDATE_PREPARATION_TIMEOUT_MS = 15_000;
-const RUNNING_WORK_TIMEOUT_MS = 3_000;
+/** The host itself waits five seconds for its agents. */
+const RUNNING_WORK_TIMEOUT_MS = 8_000;
 const MAXIMUM_HTML_BYTES = 50 * 1024 * 1024;
 
 /** How Node.js prints the error that ends a program. */

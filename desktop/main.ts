@@ -131,10 +131,13 @@ class DesktopApplication {
     const closing = new AbortController();
     this.closing = closing;
     const work = await this.supervisor.runningWork();
-    // Where no dialog can appear, nobody could answer.
     const isEnd =
       work.length === 0 ||
-      (await this.platform.confirm(runningWorkQuestion(work, this.text), closing.signal).catch(() => true));
+      (await this.platform.confirm(runningWorkQuestion(work, this.text), closing.signal).catch((error) => {
+        // Without a screen, the window can't come back either, and the application ends.
+        this.logError('question_not_shown', error);
+        return false;
+      }));
     this.closing = undefined;
     if (isEnd && !closing.signal.aborted) await this.quit();
     else await this.reopenWindow();

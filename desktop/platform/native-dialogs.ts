@@ -164,13 +164,14 @@ async function run(
 }
 
 /**
- * On Linux the dialogs write in the letters of the user's locale. If that isn't installed, as on many small systems, they
- * know ASCII alone: they refuse all other texts, and print question marks for the letters of a folder's name.
+ * On Linux the dialogs write in the letters of the user's locale. If any part of that isn't installed, as on many small
+ * systems, they know ASCII alone: they refuse all other texts, and print question marks for the letters of a folder's
+ * name.
  */
 async function readableLetters(): Promise<NodeJS.ProcessEnv> {
   if (process.platform !== 'linux') return {};
-  const { stdout } = await promisify(execFile)('locale', ['charmap']).catch(() => ({ stdout: '' }));
-  return stdout.trim() === 'UTF-8' ? {} : { LC_ALL: 'C.UTF-8' };
+  const { stdout, stderr } = await promisify(execFile)('locale', ['charmap']).catch(() => ({ stdout: '', stderr: '' }));
+  return stdout.trim() === 'UTF-8' && stderr === '' ? {} : { LC_ALL: 'C.UTF-8' };
 }
 
 /** The program guesses whether a text is HTML, so it always gets HTML. */

@@ -59,8 +59,9 @@ function startShell(home: string, options: { releases?: JsonRecord; env?: Record
     cwd: home,
     env: homeEnvironment(home, {
       PATH: `${programs}:${process.env.PATH}`,
-      // No system has it, so dialogs would know ASCII alone.
-      LANG: 'en_ZZ.UTF-8',
+      // No system has the second one, so dialogs would know ASCII alone.
+      LANG: 'C.UTF-8',
+      LC_TIME: 'en_ZZ.UTF-8',
       TEST_OPTIONS: JSON.stringify({ releases: options.releases, profileDirectory }),
       ...options.env,
     }),
@@ -183,6 +184,12 @@ test('closing the window by habit ends no work', async () => {
   await eventually('the answer', () => server.requests.length > 1);
 
   const close = () => page.evaluate(() => window.orbanquelDesktop?.window.close()).catch(() => undefined);
+  const dialogs = join(home, 'bin', 'zenity');
+  writeFileSync(dialogs, '#!/bin/sh\nexit 255\n');
+  await close();
+  page = await shell.page();
+
+  writeFileSync(dialogs, PERSON);
   writeFileSync(join(home, 'refuses'), '');
   await close();
   page = await shell.page();
