@@ -28,8 +28,8 @@ const UPDATE_PREPARATION_TIMEOUT_MS = 15_000;
 const RUNNING_WORK_TIMEOUT_MS = 8_000;
 const MAXIMUM_HTML_BYTES = 50 * 1024 * 1024;
 
-/** How Node.js prints the error that ends a program. */
-const UNCAUGHT_ERROR = /^\w*(?:Error|Failure): (.+)/;
+/** How the host, or Node.js itself, prints the error that ends it. */
+const FATAL_ERROR = /^(?:\[Brelk\] Failed to start|\w*(?:Error|Failure)): (.+)/;
 
 export interface SupervisorOptions {
   paths: DesktopPaths;
@@ -184,7 +184,7 @@ export class AgentHostSupervisor {
       });
       if (!child.stdout || !child.stderr) return;
       recordOutput(child.stderr, { log, level: 'warn', event: 'host_stderr' }, (line) => {
-        reason ||= UNCAUGHT_ERROR.exec(line)?.[1] ?? '';
+        reason ||= FATAL_ERROR.exec(line)?.[1] ?? '';
       });
       recordOutput(child.stdout, { log, level: 'info', event: 'host_stdout' }, (line) => {
         const address = readyAddress(line);

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { RunningWork } from '../contracts/running-work.ts';
 import { createDiagnosticLogger, type DiagnosticLogger } from '../node/diagnostic-log.ts';
-import { messageOf } from '../node/failure.ts';
+import { failureCode, messageOf } from '../node/failure.ts';
 import { onHangUp } from '../node/hang-up.ts';
 import { hostPlatform } from '../node/host-platform.ts';
 import { ignoreOutputFailures } from '../node/output-failures.ts';
@@ -33,15 +33,15 @@ export interface DesktopOptions {
 }
 
 /**
- * Starts the desktop application. If it is already running, the existing window comes to the front and the new process
- * ends.
+ * Starts the desktop application. If it is already running, the existing window comes to the front, and this returns
+ * false.
  */
-export async function startDesktop(options: DesktopOptions = {}): Promise<void> {
+export async function startDesktop(options: DesktopOptions = {}): Promise<boolean> {
   const paths = options.paths ?? resolveDesktopPaths();
   const platform = options.platform ?? browserPlatform({ profileDirectory: join(paths.userDataDir, 'desktop-window') });
   const { updateInstallerPattern } = hostPlatform;
   const published = updateInstallerPattern === undefined ? undefined : releaseSource(updateInstallerPattern);
-  await new DesktopApplication(paths, platform, options.releases ?? published).start();
+  return new DesktopApplication(paths, platform, options.releases ?? published).start();
 }
 
 /**
@@ -78,26 +78,28 @@ class DesktopApplication {
     this.updates = this.createUpdateService(releases);
   }
 
-  async start(): Promise<void> {
+  async start(): Promise<boolean> {
     ignoreOutputFailures();
     process.on('uncaughtExceptionMonitor', (error) => this.logError('desktop_uncaught_exception', error));
     for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => this.quit());
     onHangUp(() => this.quit());
     try {
       const isFirst = await this.platform.becomeOnlyInstance(this.paths.userDataDir, () => this.showWindow());
-      if (!isFirst) return;
+      if (!isFirst) return false;
       this.log('info', 'desktop_started', { version: this.updates.getState().currentVersion });
       const [host, window] = await Promise.allSettled([this.supervisor.start(), this.openWindow()]);
       if (host.status === 'rejected') throw host.reason;
       if (window.status === 'rejected') throw window.reason;
       await this.showWorkbench(host.value);
     } catch (error) {
-      if (this.isQuitting) return;
+      if (this.isQuitting) return true;
       this.logError('desktop_start_failed', error);
       await this.closeWaitingWindow();
       const title = this.text('Orbanquel Agent 启动失败', 'Orbanquel Agent failed to start');
-      await this.quitWith(title, messageOf(error));
+      // Then nobody sees the reason but the terminal from which the application was started.
+      await this.quitWith(title, messageOf(error), failureCode(error) === 'no_screen' ? 1 : 0);
     }
+    return true;
   }
 
   /** The window appears at once. The workbench is loaded into it when the host is healthy. */
@@ -272,20 +274,20 @@ class DesktopApplication {
     await this.quitWith(TITLE, `${message}\n${advice}`);
   }
 
-  private async quitWith(title: string, reason: string): Promise<void> {
+  private async quitWith(title: string, reason: string, status = 0): Promise<void> {
     // There may be no screen, only a terminal.
     process.stderr.write(`${title}: ${reason}\n`);
     await this.platform.showError(title, reason).catch((error) => this.logError('error_not_shown', error));
-    await this.quit();
+    await this.quit(status);
   }
 
   /** Only the first call has an effect. */
-  private async quit(): Promise<void> {
+  private async quit(status = 0): Promise<void> {
     if (this.isQuitting) return;
     this.isQuitting = true;
     const ends = await Promise.allSettled([this.supervisor.stop(), this.window?.close()]);
     for (const end of ends) if (end.status === 'rejected') this.logError('desktop_quit_incomplete', end.reason);
-    process.exit(0);
+    process.exit(status);
   }
 
   private logError(event: string, error: unknown): void {

@@ -11,6 +11,7 @@ import { assertHostWriter } from '../node/write-lease.ts';
  */
 
 const SWITCHES = ['open', 'desktop', 'ready-json', 'remote'];
+const HIGHEST_PORT = 65_535;
 const DEFAULT_PORT = '3001';
 const LOOPBACK_ADDRESS = '127.0.0.1';
 const MODULE_ID = /^[A-Za-z0-9][A-Za-z0-9._-]{0,199}$/;
@@ -126,7 +127,11 @@ export function loginRequirement(settings: BrelkSettings, tellsUsers: boolean): 
   return 'Authentication is required, because /proc/net/tcp does not tell which account opens a connection';
 }
 
+/** Throws with a sentence for the user if the host can't serve with these settings, or must not. */
 export function validateHostAccess(settings: BrelkSettings, tellsUsers = true): void {
+  if (!(settings.port >= 0 && settings.port <= HIGHEST_PORT)) {
+    throw new Error(`The port must be a number from 1 to ${HIGHEST_PORT}`);
+  }
   const hasLogin = settings.user !== '' && settings.pass !== '';
   if (!isLoopbackHost(settings.host) && !(settings.remoteAccess && hasLogin)) {
     throw new Error(

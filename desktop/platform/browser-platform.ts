@@ -3,6 +3,7 @@ import { copyFileSync, existsSync, lstatSync, mkdirSync, readlinkSync, rmSync } 
 import { homedir, hostname } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { Failure } from '../../node/failure.ts';
 import { openNativeTarget } from '../../node/host-platform.ts';
 import { installedBrowser } from '../../node/installed-browser.ts';
 import { ownProcess } from '../../node/lease-owner.ts';
@@ -12,6 +13,9 @@ import { chooseDirectory, confirm, showError } from './native-dialogs.ts';
 import { becomeOnlyInstance } from './only-instance.ts';
 import type { DesktopPlatform } from './platform.ts';
 import { browserDataFolder } from './snap-browser.ts';
+
+const NO_SCREEN =
+  'There is no screen for the window. "npm start" opens the workbench for a browser, also for one on another machine';
 
 export interface BrowserPlatformOptions {
   /** For the window's own settings and, where the browser may use it, the browser's data. */
@@ -55,13 +59,19 @@ export function browserPlatform({ profileDirectory: usual, switches = [] }: Brow
         switches,
         openExternally: openNativeTarget,
       };
-      return openBrowserWindow(browser, options);
+      return openBrowserWindow(browser, options).catch((error) => {
+        throw hasScreen() ? error : new Failure(NO_SCREEN, { code: 'no_screen' });
+      });
     },
     printToPdf: printInBrowser,
     showError,
     confirm,
     chooseDirectory,
   };
+}
+
+function hasScreen(): boolean {
+  return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }
 
 /** The workbench looks the same on every machine, at least at first. */

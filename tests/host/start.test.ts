@@ -28,7 +28,7 @@ test.each<[string, Parameters<typeof launchHost>[0], string]>([
     { parameters: ['--host', '0.0.0.0'] },
     'Non-loopback listening requires --remote',
   ],
-  ['a port that is none', { parameters: ['--port', '99999'] }, 'Shutting down (uncaughtException)'],
+  ['a port that is none', { parameters: ['--port', '99999'] }, '[Brelk] Failed to start: The port must be a number'],
 ])('does not serve with %s', async (_, options, reason) => {
   const host = launchHost(options);
   expect(await host.ended()).toBe(1);
