@@ -56,6 +56,15 @@ export type RuntimeRecovery = 'recheck' | 'stop-owned';
 const LOST_GENERATION = 'lost';
 const RECORD_NAME = /^[0-9a-f]{64}\.json$/;
 
+/** In a container, the account may have neither an entry nor a home. */
+function accountData(): string | undefined {
+  try {
+    return platformDataRoot(process.platform, {}, userInfo().homedir);
+  } catch {
+    return undefined;
+  }
+}
+
 export class WorkspaceRuntimeGate {
   readonly coordinationDirectory: string;
   private readonly pythonCommand: string;
@@ -67,8 +76,7 @@ export class WorkspaceRuntimeGate {
     this.pythonCommand = pythonCommand;
     this.logDirectory = logDirectory;
     // All hosts of the account use the same place, whatever their environment and their user data are.
-    this.coordinationDirectory =
-      coordinationDirectory ?? join(platformDataRoot(process.platform, {}, userInfo().homedir), 'runtime-guards');
+    this.coordinationDirectory = coordinationDirectory ?? join(accountData() ?? dirname(logDirectory), 'runtime-guards');
     registerManagedRuntimeProcess(managedRuntimeProcess);
   }
 
