@@ -56,7 +56,8 @@ export async function installPythonPackages(root) {
   console.log('Installing the Python libraries');
   const isFirstAttempt = !isUsable && !existsSync(failure);
   // Existing libraries are updated in place: a running host may be using them, and without a network they still work.
-  const problem = (isUsable ? undefined : await makeEnvironment(environment)) ?? (await install());
+  const problem =
+    (isUsable ? undefined : await makeEnvironment(environment)) ?? (await install()) ?? (await misplacement());
   if (problem === undefined) {
     writeFileSync(stamp, wanted);
     return holdVersions();
@@ -81,6 +82,11 @@ export async function installPythonPackages(root) {
     const parameters = ['-m', 'pip', 'install', '--quiet', '--no-user', '--requirement', list];
     const { problem } = await run(interpreter, [...parameters, ...SHORT_ATTEMPT]);
     return problem && isFirstAttempt ? (await run(interpreter, [...parameters, ...PATIENT_ATTEMPT])).problem : problem;
+  }
+
+  async function misplacement() {
+    if (await has(...versions(wanted))) return undefined;
+    return 'pip has put the Python libraries elsewhere. Take "target" and "prefix" out of its settings, which "pip config list" shows.';
   }
 
   /**
