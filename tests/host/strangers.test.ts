@@ -189,12 +189,20 @@ test('a page that sets too many cookies for all ports keeps nobody out', async (
   const host = await startHost();
   const { port } = (await serve(0, '127.0.0.1', page())).address() as AddressInfo;
   const browser = await newPage();
-  await browser.goto(`http://127.0.0.1:${port}`);
-  await browser.evaluate(`for (let count = 0; count < 40; count++) document.cookie = count + '=' + 'a'.repeat(4000)`);
-  // They are stored in the background, and reading them waits for that.
-  expect(await browser.evaluate('document.cookie.length')).toBeGreaterThan(100_000);
+  const flood = async (path: string) => {
+    await browser.goto(`http://127.0.0.1:${port}${path}`);
+    await browser.evaluate(
+      `for (let count = 0; count < 40; count++) document.cookie = count + '=' + 'a'.repeat(4000) + '; path=${path}'`,
+    );
+    // They are stored in the background, and reading them waits for that.
+    expect(await browser.evaluate('document.cookie.length')).toBeGreaterThan(100_000);
+  };
+  await flood('/');
   expect((await browser.goto(host.url))?.status()).toBe(431);
   expect((await browser.goto(host.url))?.status()).toBe(200);
+  await flood('/ws');
+  await browser.goto(host.url);
+  await browser.getByText('Connected', { exact: true }).waitFor();
   await browser.context().close();
 });
 

@@ -25,8 +25,19 @@ transport.subscribe(({ kind }) => {
   }
   // From now on another host may answer, perhaps with another login.
   if (mayRepeat) clearing = undefined;
-  if (!wasConnected) removeForeignFiles().catch(() => {});
+  if (!wasConnected)
+    removeForeignFiles()
+      .then(removeForeignCookies)
+      .catch(() => {});
 });
+
+/**
+ * A page on another port can set so many cookies for the socket's address alone that the host refuses it. The browser
+ * obeys the order to delete them only in the answer to an ordinary request.
+ */
+async function removeForeignCookies(): Promise<void> {
+  if (mayRepeat) await fetch('/ws', { cache: 'no-store' });
+}
 
 /** Removes what other programs have left in this browser, once for each host that answers this page. */
 export function removeForeignFiles(): Promise<void> {
