@@ -9,8 +9,7 @@ import type {
   ProviderAuthStatus,
 } from '../contracts/model-library.ts';
 import { present } from '../contracts/parser-kit.ts';
-import { messageOf } from '../node/failure.ts';
-import { getText } from '../node/http-text.ts';
+import { getText, networkReason } from '../node/http-text.ts';
 import { readJsonObject, replaceFileAtomic } from '../node/json-storage.ts';
 import { type CatalogueFiles, ModelCatalogue, type Provider, readFetchedModels } from './model-catalogue.ts';
 import { wireProtocol } from './wire/wire-protocols.ts';
@@ -48,7 +47,7 @@ export class ModelRuntime implements ModelRuntimeContract {
       this.catalogue.reload();
       this.error = undefined;
     } catch (error) {
-      this.error = reasonOf(error);
+      this.error = networkReason(error);
     }
   }
 
@@ -94,7 +93,7 @@ export class ModelRuntime implements ModelRuntimeContract {
           const key = this.catalogue.key(provider);
           lists[provider.id] = await fetchModels(provider, key, signal ?? new AbortController().signal);
         } catch (error) {
-          if (!signal?.aborted) errors.set(provider.id, new Error(reasonOf(error)));
+          if (!signal?.aborted) errors.set(provider.id, new Error(networkReason(error)));
         }
       }),
     );
@@ -170,9 +169,4 @@ function listedModel(model: JsonRecord): JsonRecord & { id: string } {
       thinkingKinds: kinds && Object.keys(kinds).filter((kind) => isSupported(kinds[kind]) === true),
     }),
   };
-}
-
-/** If a host name has several addresses, there is one error for each, and the error around them has no text. */
-function reasonOf(error: unknown): string {
-  return messageOf(error instanceof AggregateError ? error.errors[0] : error);
 }

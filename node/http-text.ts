@@ -1,7 +1,8 @@
-import { request as httpRequest, type IncomingMessage } from 'node:http';
+import { globalAgent, request as httpRequest, type IncomingMessage } from 'node:http';
 import { request as httpsRequest } from 'node:https';
 import { pipeline, type Readable } from 'node:stream';
 import { createBrotliDecompress, createUnzip } from 'node:zlib';
+import { failureCode, messageOf } from './failure.ts';
 
 export interface TextRequest {
   headers: Record<string, string>;
@@ -25,8 +26,9 @@ export interface TextAnswer {
 export function getText(url: string, { headers, signal, maximumBytes }: TextRequest): Promise<TextAnswer> {
   return new Promise((resolve, reject) => {
     const send = url.startsWith('https:') ? httpsRequest : httpRequest;
-    // Without an agent, no connection stays open.
-    const request = send(url, { headers, signal, agent: false }, (response) => {
+    // Without an agent, no connection stays open. But only the global one knows the proxy.
+    const agent = usesProxy() ? undefined : false;
+    const request = send(url, { headers, signal, agent }, (response) => {
       const { statusCode: status = 0, statusMessage: reason = '' } = response;
       textOf(response, maximumBytes).then((text) => resolve({ status, reason, text }), reject);
     });
@@ -43,6 +45,25 @@ async function textOf(response: IncomingMessage, maximumBytes: number): Promise<
     if (length > maximumBytes) return '';
   }
   return Buffer.concat(chunks).toString('utf8');
+}
+
+/** Node.js itself decides this, when it starts. Earlier versions know no proxies. */
+function usesProxy(): boolean {
+  const { options } = globalAgent as { options?: { proxyEnv?: unknown } };
+  return options?.proxyEnv !== undefined;
+}
+
+/** What goes wrong where only the proxy leads out of the network. */
+const NO_WAY_OUT = ['ENOTFOUND', 'EAI_AGAIN', 'ETIMEDOUT', 'ENETUNREACH', 'EHOSTUNREACH'];
+
+/** Returns why a server could not be reached. */
+export function networkReason(error: unknown): string {
+  // If a host name has several addresses, there is one error for each, and the error around them has no text.
+  const cause = error instanceof AggregateError ? error.errors[0] : error;
+  const reason = messageOf(cause) || String(cause);
+  const hasProxy = Object.entries(process.env).some(([name, value]) => value && /^https?_proxy$/i.test(name));
+  if (!hasProxy || usesProxy() || !NO_WAY_OUT.includes(failureCode(cause) ?? '')) return reason;
+  return `${reason}. A proxy is set, but not used: see "Behind a proxy" in the README`;
 }
 
 /** Returns the body of a response. Some servers compress theirs though nobody has asked for it. */

@@ -2,7 +2,7 @@ import { request as httpRequest, type IncomingMessage, STATUS_CODES } from 'node
 import { request as httpsRequest } from 'node:https';
 import { asRecord, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
 import { failureCode } from '../../node/failure.ts';
-import { unpacked } from '../../node/http-text.ts';
+import { networkReason, unpacked } from '../../node/http-text.ts';
 import { ModelFailure } from './model-failure.ts';
 
 /**
@@ -301,9 +301,9 @@ function withoutKey(error: unknown, apiKey: string | undefined): ModelFailure {
 }
 
 function networkFailure(error: unknown): ModelFailure {
-  // If a host name has several addresses, there is one error for each, and the error around them has no text.
-  const cause = error instanceof AggregateError ? error.errors[0] : error;
-  const message = cause instanceof Error && cause.message !== '' ? cause.message : String(cause);
   // If the address or the key is malformed, trying again won't help.
-  return new ModelFailure(`Network error: ${message}`, { isTemporary: !(cause instanceof TypeError), cause });
+  return new ModelFailure(`Network error: ${networkReason(error)}`, {
+    isTemporary: !(error instanceof TypeError),
+    cause: error,
+  });
 }

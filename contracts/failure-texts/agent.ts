@@ -45,6 +45,10 @@ export const AGENT_FAILURES = [
     'The address leads to {{address}}. Check the network and the base URL.',
   ],
   ['连接在回答完成前中断。', 'Network error: the connection closed before the answer was complete'],
+  [
+    '{{reason}}。已设置代理，但未使用：请参阅 README 中的“Behind a proxy”。',
+    '{{reason}}. A proxy is set, but not used: see "Behind a proxy" in the README',
+  ],
   ['已取消重试。', 'Retry cancelled'],
   ['执行已中断。', 'The run broke off'],
   ['消息没有得到回答。', 'The message was not answered'],
