@@ -76,7 +76,8 @@ export class WorkspaceRuntimeGate {
     this.pythonCommand = pythonCommand;
     this.logDirectory = logDirectory;
     // All hosts of the account use the same place, whatever their environment and their user data are.
-    this.coordinationDirectory = coordinationDirectory ?? join(accountData() ?? dirname(logDirectory), 'runtime-guards');
+    this.coordinationDirectory =
+      coordinationDirectory ?? join(accountData() ?? dirname(logDirectory), 'runtime-guards');
     registerManagedRuntimeProcess(managedRuntimeProcess);
   }
 
