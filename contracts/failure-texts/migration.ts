@@ -102,7 +102,6 @@ export const MIGRATION_FAILURES = [
     '另一个未处理的来源仍在保护此工作区，请先查看相关报告。',
     'Another unresolved source protects this workspace. Review the related report first.',
   ],
-  ['多份历史含有相同的完整证据。', 'Multiple histories contain the same complete evidence.'],
   ['无法证明消息与资源之间存在唯一且完整的关联。', 'No unique complete message/resource association can be proven.'],
   [
     '删除已隔离的来源需要明确确认、请求标识和版本号。',

@@ -37,9 +37,8 @@ import {
 /**
  * Divides the private records that earlier versions kept for a whole folder among its conversations. A conversation
  * gets a record only if its messages prove the connection, if there is provably no other conversation, or if the user
- * has confirmed one of the candidates. If several could own a record, it waits for the user. What is damaged, or belongs
- * to none of them, stays in its old file, because it must not keep the conversations closed. Nothing is read or written
- * here.
+ * has confirmed one of the candidates. What is damaged, or belongs to none of them, stays in its old file, because it
+ * must not keep the conversations closed. Nothing is read or written here.
  */
 
 export interface PrivateStateIssue {
@@ -55,7 +54,7 @@ export interface PrivateStateAssignment {
   sourceId: string;
   /** Null if the user isolated the record. */
   conversationId: string | null;
-  basis: 'explicit-isolation' | 'verified-bind' | 'single-history' | 'unique-complete-message-evidence';
+  basis: 'explicit-isolation' | 'verified-bind' | 'single-history' | 'complete-message-evidence';
 }
 
 export interface PrivateStateSplit {
@@ -158,7 +157,7 @@ class Split {
       const { text, timestamp, attachmentIds } = record;
       if (!attachmentIds.every((id) => uploads.has(id as string))) continue;
       const names = (id: unknown) => `相对路径：${uploads.get(id as string)?.relativePath}`;
-      const owner = await this.choose(file, `messageRefs/${position}`, (history) =>
+      const owners = await this.choose(file, `messageRefs/${position}`, (history) =>
         history.hasUserMessage(
           (message) =>
             message.text === text &&
@@ -166,7 +165,8 @@ class Split {
             attachmentIds.every((id) => message.attachmentIds.has(id) || message.attachmentLines.has(names(id))),
         ),
       );
-      if (owner) this.append(owner, 'attachment-message-refs.json', 'refs', (messageRefs as unknown[])[position]);
+      for (const owner of owners)
+        this.append(owner, 'attachment-message-refs.json', 'refs', (messageRefs as unknown[])[position]);
     }
     const shared = attachments.filter(attachment).map((upload) => ({ ...upload, sourceConversationId: null }));
     return { version: 1, attachments: shared };
@@ -176,10 +176,10 @@ class Split {
     const file = CANVAS_CONTEXTS;
     for (const { record: context } of valid(this.input.metadata.get(file), parseCanvasContext)) {
       const { contextId } = context;
-      const owner = await this.choose(file, contextId, (history) =>
+      const owners = await this.choose(file, contextId, (history) =>
         history.hasUserMessage(({ canvasIds }) => canvasIds.has(contextId)),
       );
-      if (owner) this.append(owner, 'canvas-contexts.json', 'contexts', context);
+      for (const owner of owners) this.append(owner, 'canvas-contexts.json', 'contexts', context);
     }
   }
 
@@ -188,16 +188,15 @@ class Split {
       const context = parseGeoClientContextStructured(value).value;
       if (context?.contextId !== posix.basename(folder)) continue;
       const { contextId } = context;
-      const owner = await this.choose(file, contextId, (history) =>
+      const owners = await this.choose(file, contextId, (history) =>
         history.hasUserMessage(({ geoIds }) => geoIds.has(contextId)),
       );
-      if (!owner) continue;
       const place = `geo-interactions/contexts/${contextId}`;
-      this.set(owner, `${place}/context.json`, context);
-      const origin = `${folder}/provenance.json`;
-      if (!this.input.metadata.has(origin)) continue;
-      const found = this.input.metadata.get(origin);
-      if (provenance(found)) this.set(owner, `${place}/provenance.json`, found);
+      const origin = this.input.metadata.get(`${folder}/provenance.json`);
+      for (const owner of owners) {
+        this.set(owner, `${place}/context.json`, context);
+        if (provenance(origin)) this.set(owner, `${place}/provenance.json`, origin);
+      }
     }
   }
 
@@ -208,7 +207,7 @@ class Split {
     for (const { position, record } of valid(refs, geoRef)) {
       const { text, contextIds } = record;
       const ref = asRecord((refs as unknown[])[position]);
-      const owner = await this.choose(file, `refs/${position}`, (history) =>
+      const owners = await this.choose(file, `refs/${position}`, (history) =>
         history.hasUserMessage(
           (message) =>
             message.text === text &&
@@ -216,7 +215,7 @@ class Split {
             contextIds.every((id) => message.geoIds.has(id)),
         ),
       );
-      if (owner) this.append(owner, 'geo-interactions/message-refs.json', 'refs', ref);
+      for (const owner of owners) this.append(owner, 'geo-interactions/message-refs.json', 'refs', ref);
     }
   }
 
@@ -227,7 +226,7 @@ class Split {
       const { requestId } = request;
       const answer = this.mapAnswer(`${folder}/response.json`, requestId);
       const contextId = answer && 'contextId' in answer ? answer.contextId : undefined;
-      const owner = await this.choose(file, requestId, (history) => {
+      const owners = await this.choose(file, requestId, (history) => {
         const isTold = history.hasMapResponse(
           (told) =>
             told.requestId === requestId &&
@@ -235,10 +234,11 @@ class Split {
         );
         return isTold || (contextId !== undefined && history.hasUserMessage(({ geoIds }) => geoIds.has(contextId)));
       });
-      if (!owner) continue;
       const place = `geo-interactions/requests/${requestId}`;
-      this.set(owner, `${place}/request.json`, request);
-      this.set(owner, `${place}/response.json`, answer ?? unanswered(request, this.input.preparedAt));
+      for (const owner of owners) {
+        this.set(owner, `${place}/request.json`, request);
+        this.set(owner, `${place}/response.json`, answer ?? unanswered(request, this.input.preparedAt));
+      }
     }
   }
 
@@ -255,49 +255,45 @@ class Split {
       const record = timing(value);
       const isNamed = record && key === (record.kind === 'tool' ? `tool:${record.sourceId}` : record.sourceId);
       if (!isNamed || record.endedAt < record.startedAt) continue;
-      const owner = await this.choose(file, key, (history) => isTimed(history, key, record));
-      if (!owner) continue;
-      const own = this.file(owner, 'timing-metrics.v1.json');
-      own.updatedAt = updatedAt;
-      Object.defineProperty(own.records, key, { value, enumerable: true, configurable: true, writable: true });
+      const owners = await this.choose(file, key, (history) => isTimed(history, key, record));
+      for (const owner of owners) {
+        const own = this.file(owner, 'timing-metrics.v1.json');
+        own.updatedAt = updatedAt;
+        Object.defineProperty(own.records, key, { value, enumerable: true, configurable: true, writable: true });
+      }
     }
   }
 
-  /** Returns the conversation that gets a record, if it may be assigned. */
-  private async choose(
-    file: string,
-    key: string,
-    test: (history: MessageEvidence) => boolean,
-  ): Promise<string | undefined> {
+  /**
+   * Returns the conversations that get a record. A history may exist twice, and then both conversations show what the
+   * message names.
+   */
+  private async choose(file: string, key: string, test: (history: MessageEvidence) => boolean): Promise<string[]> {
     this.chosen += 1;
     if (this.chosen % RECORDS_AT_ONCE === 0) await nextTurn();
     const { item, sourceDigest, histories, singleHistoryProven } = this.input;
     const sourceId = `source_${workspaceCreationDigest([file, key])}`;
     const isSingle = singleHistoryProven && histories.length === 1;
     const candidates = histories.filter((history) => isSingle || test(history)).map((found) => found.conversationId);
-    const [only] = candidates.length === 1 ? candidates : [];
     // If the record has changed since, the decision was about something else.
     const decision = item.decisions.findLast(
       (candidate) => candidate.sourceId === sourceId && candidate.reportDigest === sourceDigest,
     );
-    const assign = (conversationId: string | null, basis: PrivateStateAssignment['basis']) => {
-      this.assignments.push({ sourceId, conversationId, basis });
-      return conversationId ?? undefined;
-    };
-    if (decision?.action === 'isolate') return assign(null, 'explicit-isolation');
-    if (only !== undefined && decision?.action === 'bind' && decision.conversationId === only) {
-      return assign(only, 'verified-bind');
+    if (decision?.action === 'isolate') {
+      this.assignments.push({ sourceId, conversationId: null, basis: 'explicit-isolation' });
+      return [];
     }
-    if (only !== undefined && !decision) {
-      return assign(only, isSingle ? 'single-history' : 'unique-complete-message-evidence');
+    const isBound = decision?.action === 'bind';
+    const owners = isBound ? candidates.filter((id) => id === decision.conversationId) : candidates;
+    const evidence = isSingle ? 'single-history' : 'complete-message-evidence';
+    for (const conversationId of owners) {
+      this.assignments.push({ sourceId, conversationId, basis: isBound ? 'verified-bind' : evidence });
     }
-    if (candidates.length === 0 || SIDE_RECORDS.includes(file)) return undefined;
-    const reason =
-      candidates.length > 1
-        ? 'Multiple histories contain the same complete evidence.'
-        : 'No unique complete message/resource association can be proven.';
-    this.issues.push({ sourceId, file, key, reason, candidates });
-    return undefined;
+    if (owners.length < 1 && candidates.length > 0 && !SIDE_RECORDS.includes(file)) {
+      const reason = 'No unique complete message/resource association can be proven.';
+      this.issues.push({ sourceId, file, key, reason, candidates });
+    }
+    return owners;
   }
 
   private geoRecords(kind: string, name: string): { file: string; value: unknown; folder: string }[] {

@@ -19,11 +19,11 @@ import { asked, upload, writeFile, writeLegacyFolder } from '../../tests/support
 import { createUserData, type UserData } from '../../tests/support/workspaces.ts';
 import { planCitationMigration } from '../citations/citation-migration.ts';
 import { CitationRegistryStore } from '../citations/citation-registry-store.ts';
+import { readMessageRefs } from '../geo/geo-records.ts';
 import { readIndex } from '../sessions/attachment-index.ts';
 import { readAttachmentMessageRefs } from '../sessions/attachment-message-refs.ts';
 import { WorkspaceRuntimeGate } from '../workspaces/workspace-runtime.ts';
 import { forgetConverted } from './converted-leftovers.ts';
-import type { PreparedReport } from './prepared-report.ts';
 import { WorkspaceMigration } from './workspace-migration.ts';
 import { WorkspaceMigrationRunner } from './workspace-migration-runner.ts';
 
@@ -229,28 +229,18 @@ test('records that are damaged or belong to nobody keep no conversation closed, 
   }
 });
 
-test('a record that two conversations claim waits for the user, whose answer is stored once', async () => {
-  const row = asked('Count them', 5, { attachmentIds: [upload.id] });
+test('if a history exists twice, both conversations keep the files that their messages name, and nobody is asked', async () => {
+  const row = asked('Count them', 5, { attachmentIds: [upload.id], geoContextIds: ['geoctx_000000000000'] });
   const directory = legacyFolder('shared', [[row], [row]]);
-  const { id } = await inventoried(directory);
-  expect(await runner.convertPending()).toEqual([{ id, state: 'needs-review' }]);
-  expect(existsSync(join(directory, '.brelk/conversations'))).toBe(false);
-
-  const { prepared, item } = await runner.report(id);
-  const [issue] = (prepared as PreparedReport).issues;
-  expect(issue?.candidates).toEqual(item.histories.map(({ conversationId }) => conversationId));
-  const decision = {
-    requestId: 'r1',
-    expectedRevision: item.revision,
-    reportDigest: prepared?.sourceDigest,
-    sourceId: issue?.sourceId,
-  };
-  const bind = { ...decision, action: 'bind', conversationId: issue?.candidates[0] };
-  await expect(runner.resolvePrivate(id, bind)).rejects.toEqual(refusal('private_state_ambiguous'));
-  const isolate = { ...decision, action: 'isolate', conversationId: null };
-  expect((await runner.resolvePrivate(id, isolate)).state).toBe('ready');
-  expect((await runner.resolvePrivate(id, isolate)).revision).toBe(item.revision + 1);
-  await expect(runner.resolvePrivate(id, bind)).rejects.toEqual(refusal('workspace_revision_conflict'));
+  const refs = [{ text: 'Count them', contextIds: ['geoctx_000000000000'] }];
+  writeFile(join(directory, '.brelk/geo-interactions/message-refs.json'), { version: 1, refs });
+  const { id, workspaceId, histories } = await inventoried(directory);
+  expect(await runner.convertPending()).toEqual([{ id, state: 'ready' }]);
+  data.store.readWorkspace(String(workspaceId));
+  for (const { conversationId } of histories) {
+    expect(readAttachmentMessageRefs(directory, conversationId)).toMatchObject([{ attachmentIds: [upload.id] }]);
+    expect(readMessageRefs(directory, conversationId)).toEqual(refs);
+  }
 });
 
 test.each([{ isRestarted: false }, { isRestarted: true }])(
@@ -442,20 +432,17 @@ test.each<[string, (directory: string) => void, conversations: string[][]]>([
   }
 });
 
-test('a conversion that was decided continues, whatever part of its report a full disk has kept', async () => {
-  const row = asked('Count them', 5, { attachmentIds: [upload.id] });
-  const directory = legacyFolder('shared', [[row], [row]]);
+test('a conversion continues, whatever part of its report a full disk has kept', async () => {
+  const directory = legacyFolder('full', [[asked('Count them', 5)]]);
   const { id } = await inventoried(directory);
-  await runner.convert(id);
-  const { prepared, item } = await runner.report(id);
-  const decision = { requestId: 'd', expectedRevision: item.revision, reportDigest: prepared?.sourceDigest };
-  const { sourceId } = (prepared as PreparedReport).issues[0] ?? {};
   const update = migration.updateItem.bind(migration);
   const spy = vi.spyOn(migration, 'updateItem');
   spy.mockImplementationOnce(update).mockImplementation(endBeforeSaving);
-  const isolate = { ...decision, sourceId, action: 'isolate', conversationId: null };
-  await expect(runner.resolvePrivate(id, isolate)).rejects.toThrow('ended');
-  await expect(runner.convert(id)).rejects.toThrow('ended');
+  for (const name of ['notes', 'more notes']) {
+    await expect(runner.convert(id)).rejects.toThrow('ended');
+    // The next report differs from this one.
+    writeFile(join(directory, '.brelk/canvas-contexts.json'), [name]);
+  }
   spy.mockRestore();
   expect((await runner.report(id)).reportError).toBeNull();
 
