@@ -58,6 +58,7 @@ import { createRequestEntry } from './http/request-entry.ts';
 import { freshAddress } from './http/static-files.ts';
 import { attachWebSocketHandler } from './http/websocket.ts';
 import { forgetConverted } from './migration/converted-leftovers.ts';
+import { renewRecords } from './migration/renewed-records.ts';
 import { WorkspaceMigration } from './migration/workspace-migration.ts';
 import { WorkspaceMigrationRunner } from './migration/workspace-migration-runner.ts';
 import { discoverLocalModels } from './models/local-models.ts';
@@ -262,6 +263,7 @@ const creation = new WorkspaceService({
   validateModel,
   assertReady: (workspaceId) => (workspaceId === undefined ? assertSystemReady() : assertWorkspaceReady(workspaceId)),
   assertAllocationAllowed: (directory) => migration.assertAllocationAllowed(directory),
+  renewRecords: (directory) => renewRecords(directory, planCitationMigration),
   inTurn: (directory, work) => gate.serialize(directory, work),
   async stopIn(directory) {
     await conversations.withWorkspaceStopped(directory, false, async () => {});
@@ -574,6 +576,7 @@ async function cleanWorkspaces(): Promise<void> {
       hideFromGit(path);
       store.lists.renew(path, store.workspace(workspaceId, live).manifest);
       await removeLeftOvers(path);
+      await renewRecords(path, planCitationMigration);
     } catch (error) {
       logHostError('left_over_cleanup_failed', error, { path });
     }

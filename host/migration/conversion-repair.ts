@@ -12,7 +12,7 @@ import { assertWorkspaceProcessesStopped } from '../processes/process-inspection
 import { historyHeader } from '../util/history-files.ts';
 import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { type MigrationContext, migrationItem, recordFailure } from './migration-context.ts';
-import { ATTACHMENT_INDEX, digestOf, type FileVersion } from './migration-files.ts';
+import { ATTACHMENT_INDEX, digestOf, type FileVersion, keepBeside } from './migration-files.ts';
 import { BACKUPS, digestOfSources } from './migration-plan.ts';
 import { loadReport, type PreparedReport, reportFile } from './prepared-report.ts';
 import { isSameSet } from './source-proof.ts';
@@ -76,7 +76,7 @@ function keepOriginal(target: string, original: Buffer): void {
   const present = existsSync(target) ? parseJsonRecord(readFileSync(target, 'utf8')) : undefined;
   const earlier = parseJsonRecord(original.toString('utf8'))?.messageRefs;
   if (basename(target) !== basename(ATTACHMENT_INDEX) || !present || !Array.isArray(earlier)) {
-    if (existsSync(target)) replaceFileAtomic(`${target}.earlier`, original);
+    if (existsSync(target)) keepBeside(target, original);
     return;
   }
   const added = Array.isArray(present.messageRefs) ? present.messageRefs : [];

@@ -1,11 +1,11 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { replaceFileAtomic } from '../../node/json-storage.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
 import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
-import { ATTACHMENT_INDEX, CANVAS_CONTEXTS, GEO_MESSAGE_REFS, TIMING_RECORDS } from './migration-files.ts';
+import { ATTACHMENT_INDEX, CANVAS_CONTEXTS, EARLIER, GEO_MESSAGE_REFS, TIMING_RECORDS } from './migration-files.ts';
 import { BACKUPS } from './migration-plan.ts';
 import { stagedPath } from './prepared-report.ts';
 import { BACKUP_MANIFEST } from './workspace-conversion.ts';
@@ -37,7 +37,9 @@ export async function forgetConverted(directory: string, conversationId: string)
     const { refs, contexts, records: timings } = stored(staged);
     return [...listed(refs), ...listed(contexts), ...Object.values(asRecord(timings) ?? {})];
   });
-  if (records.length > 0) removeShared(SHARED_FILES.map(place), new Set(records.map(identityOf)));
+  const kept = readdirSync(place('.brelk')).filter((name) => name.endsWith(EARLIER));
+  const shared = [...SHARED_FILES, ...kept.map((name) => `.brelk/${name}`)];
+  if (records.length > 0) removeShared(shared.map(place), new Set(records.map(identityOf)));
   for (const { name, staged } of own) {
     const original = place(dirname(`.brelk/${name}`));
     if (MAP_RECORD.test(name)) await removeWhenFree(original);

@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, readdirSync, type Stats, statSync } from 'node:fs';
 import { hashFile } from '../../node/asset-integrity.ts';
 import { conflict, type Failure } from '../../node/failure.ts';
-import type { JsonForm } from '../../node/json-storage.ts';
+import { type JsonForm, replaceFileAtomic } from '../../node/json-storage.ts';
 import { sha256 } from '../../node/sha256.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
@@ -18,6 +18,9 @@ export const CITATION_REGISTRY = '.brelk/citations.json';
 export const CANVAS_CONTEXTS = '.brelk/canvas-contexts.json';
 export const TIMING_RECORDS = '.brelk/timing-metrics.v1.json';
 export const GEO_MESSAGE_REFS = `${GEO_FOLDER}/message-refs.json`;
+
+/** How the names of kept files end. */
+export const EARLIER = '.earlier';
 
 const SINGLE_FILES = [
   OWNER_MARKER,
@@ -40,6 +43,11 @@ export function damagedMetadata(relative: string, cause?: unknown): Failure {
     `${relative} of this folder is damaged. Restore it from a backup. Or rename it, and the conversations open without what it contains. Then retry.`,
     { cause },
   );
+}
+
+/** Keeps an earlier content of a file under a name of its own. */
+export function keepBeside(file: string, content: Uint8Array): void {
+  replaceFileAtomic(`${file}.${migrationBytesHash(content).slice(0, 8)}${EARLIER}`, content);
 }
 
 export interface FileVersion {

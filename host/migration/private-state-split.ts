@@ -113,6 +113,14 @@ export function migratePrivateState(input: SplitInput): Promise<PrivateStateSpli
   return new Split(input).run();
 }
 
+/** Returns the present form of the index of a folder's uploads. */
+export function sharedAttachments(
+  attachments: readonly unknown[],
+): NonNullable<PrivateStateSplit['sharedAttachments']> {
+  const sound = attachments.filter(attachment) as JsonRecord[];
+  return { version: 1, attachments: sound.map((upload) => ({ ...upload, sourceConversationId: null })) };
+}
+
 class Split {
   private readonly input: SplitInput;
   private readonly files = new Map<string, unknown>();
@@ -168,8 +176,7 @@ class Split {
       for (const owner of owners)
         this.append(owner, 'attachment-message-refs.json', 'refs', (messageRefs as unknown[])[position]);
     }
-    const shared = attachments.filter(attachment).map((upload) => ({ ...upload, sourceConversationId: null }));
-    return { version: 1, attachments: shared };
+    return sharedAttachments(attachments);
   }
 
   private async splitCanvasContexts(): Promise<void> {

@@ -36,6 +36,7 @@ beforeEach(async () => {
     assemble: (_, directory) => frozenPlan(directory),
     async validateModel() {},
     assertReady() {},
+    async renewRecords() {},
     assertAllocationAllowed() {},
     async stopIn(directory) {
       stopped.push(directory);

@@ -31,6 +31,7 @@ async function createService(assemble: AssemblePlan = (_, directory) => frozenPl
     assemble,
     async validateModel() {},
     assertReady() {},
+    async renewRecords() {},
     assertAllocationAllowed() {},
     async stopIn() {},
     inTurn: (_, work) => work(),

@@ -39,6 +39,8 @@ export interface WorkspaceServiceOptions extends PlaceOptions {
   validateModel(modelSpec: string): Promise<void>;
   /** Throws unless the workspace may be used now, or the whole system if no workspace is given. */
   assertReady(workspaceId?: string): void;
+  /** Brings records that an earlier version has left in a folder into the present form. */
+  renewRecords(directory: string): Promise<void>;
   /** Ends the conversation that is open in a directory, even if that is no longer there. Throws if it is working. */
   stopIn(directory: string): Promise<void>;
   /** Runs the work while no conversation of the directory starts, moves or is deleted. */
@@ -263,6 +265,7 @@ export class WorkspaceService {
       this.options.assertAllocationAllowed(entry.path);
       if (entry.directoryOwnership === 'external') this.assertStillFree(entry);
       const directory = openDirectory(entry);
+      if (entry.directoryOwnership === 'external') await this.options.renewRecords(directory);
       const manifest =
         reservedManifest(directory, entry) ?? (await this.firstManifest(entry, directory, request, draft));
       const { conversation } = requested(

@@ -1,8 +1,8 @@
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { newPage } from '../support/browser.ts';
-import { succeed } from '../support/conversations.ts';
+import { creation, openConversation, succeed, useModel } from '../support/conversations.ts';
 import { createHome, eventually, startHost } from '../support/host.ts';
 import { asked, writeFile, writeLegacyFolder } from '../support/legacy-folder.ts';
 
@@ -39,4 +39,24 @@ test('folders of an earlier version open, even one whose conversion was killed, 
   await page.getByTitle('Draw them', { exact: true }).click();
   await page.getByText('Draw them').nth(1).waitFor();
   await expect.poll(() => page.getByText('Migration needs attention').count()).toBe(0);
+});
+
+test('a folder of an earlier version that people choose themselves takes uploads, and keeps its former records', async () => {
+  const host = await startHost();
+  useModel(host, 'http://127.0.0.1:9');
+  await host.isReady();
+  const places = { tasks: join(host.home, 'projects'), sessions: join(host.home, 'agent/sessions') };
+  const directory = writeLegacyFolder(places, 'Junction', [[asked('Count them', 5)]]);
+  const lists = { works: [], resources: [], locators: [], occurrences: [], provenance: [] };
+  const citations = { protocol: 're-zuriziza', version: '2.0', schemaVersion: 1, sessionId: 'old', ...lists };
+  writeFile(join(directory, '.brelk/citations.json'), citations);
+  const workspace = { kind: 'folder', name: 'Junction', directory };
+  const { conversation, manifest } = await succeed(host, 'POST', '/api/conversations', creation({ workspace }));
+  const talk = await openConversation(host, { id: conversation.id, directory, workspaceId: manifest.id });
+  expect(await talk.attach('counts.csv')).toMatch(/^att_/);
+  await succeed(host, 'POST', `${talk.path}/close`, {});
+  await succeed(host, 'POST', `${talk.path}/move`, { target: 'standalone' });
+  const kept = readdirSync(join(directory, '.brelk')).filter((name) => name.endsWith('.earlier')).sort();
+  const contents = kept.map((name) => readFileSync(join(directory, '.brelk', name), 'utf8')).join();
+  expect(contents).toMatch(/messageRefs.*"version":"2.0"/);
 });
