@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { Socket } from 'node:net';
@@ -574,9 +575,14 @@ async function cleanWorkspaces(): Promise<void> {
     try {
       // Earlier versions didn't.
       hideFromGit(path);
-      store.lists.renew(path, store.workspace(workspaceId, live).manifest);
+      const { manifest } = store.workspace(workspaceId, live);
+      store.lists.renew(path, manifest);
       await removeLeftOvers(path);
-      await renewRecords(path, planCitationMigration);
+      await renewRecords(path, planCitationMigration, () =>
+        manifest.conversations
+          .map(({ id, history }) => ({ conversationId: id, file: join(store.sessionsDirectory, history.key) }))
+          .filter(({ file }) => existsSync(file)),
+      );
     } catch (error) {
       logHostError('left_over_cleanup_failed', error, { path });
     }

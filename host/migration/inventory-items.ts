@@ -72,7 +72,7 @@ export class InventoryItems {
  * repaired. If it isn't, this run or the next attempt finds it again.
  */
 function judgedAnew(item: MigrationItem | undefined): MigrationItem | undefined {
-  const isStuck = item?.kind === 'workspace' && ['failed', 'needs-review'].includes(item.state);
+  const isStuck = item && ['failed', 'needs-review'].includes(item.state);
   return item && { ...structuredClone(item), ...(isStuck && { state: 'pending', error: null }) };
 }
 

@@ -223,13 +223,32 @@ export class InventoryRun {
       return;
     }
     if (!entry && existsSync(join(header.cwd, WORKSPACE_MANIFEST))) return;
-    if (entry && !this.isConverting(entry, sessionsDirectory)) return;
+    if (entry && !this.isConverting(entry, sessionsDirectory)) {
+      // Somebody has gone back to the earlier version for a while, and began a conversation there.
+      const isLate = this.readDirectories.has(header.cwd) && this.isTakenOver(entry, sessionsDirectory, key);
+      if (isLate) observe(this.items.candidate('history', path, sessionsDirectory), key, header);
+      return;
+    }
     const item = this.items.candidate('workspace', header.cwd, sessionsDirectory);
     if (isSettled(item)) return;
     observe(item, key, header);
     if (!existsSync(header.cwd)) {
       raiseIssue(item, 'workspace_missing', MISSING_FOLDER);
     }
+  }
+
+  /**
+   * Whether this very workspace was made from a folder of an earlier version that didn't have the history yet. Another
+   * one may be in the same place by now.
+   */
+  private isTakenOver({ workspaceId }: WorkspaceEntry, sessionsDirectory: string, key: string): boolean {
+    return this.items.earlier.some(
+      (item) =>
+        item.workspaceId === workspaceId &&
+        item.stage === 'published' &&
+        item.sessionsDirectory === sessionsDirectory &&
+        item.histories.every((history) => history.key !== key),
+    );
   }
 
   private isConverting({ workspaceId }: WorkspaceEntry, sessionsDirectory: string): boolean {

@@ -53,6 +53,7 @@ export function singleHistoryProven({ migration }: MigrationContext, item: Migra
       (other) =>
         other.id !== item.id &&
         other.kind !== 'workspace' &&
+        other.histories.length === 0 &&
         other.state !== 'ready' &&
         !isRetriedWith(item, other) &&
         (other.protectedPaths.includes(item.path) || (other.kind === 'history' && other.protectedPaths.length === 0)),

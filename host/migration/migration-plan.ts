@@ -107,6 +107,8 @@ export interface PlanInput {
   preparedAt: string;
   /** Whether no other source can contain another conversation of the workspace. */
   singleHistoryProven: boolean;
+  /** Whether the folder already is a workspace, and only these histories aren't in it yet. */
+  isLate?: boolean;
   convertCitations: ConvertCitations;
   /** Aborts the planning. */
   ending: AbortSignal;
@@ -151,7 +153,7 @@ class Planning {
     ) {
       throw conflict('workspace_identity_conflict', 'Migration target is not its canonical inventoried workspace.');
     }
-    if (existsSync(workspaceMetadataPath(directory, '.brelk/conversations'))) {
+    if (!this.input.isLate && existsSync(workspaceMetadataPath(directory, '.brelk/conversations'))) {
       const message =
         'This folder has records of a newer version without their list. Restore .brelk/workspace.json from a backup, or isolate this source.';
       throw conflict('workspace_identity_conflict', message);
@@ -364,7 +366,7 @@ class Planning {
   ): PreparedWrite {
     const target = workspaceMetadataPath(this.item.path, relative);
     const source = versions.get(toPosixPath(target));
-    if (!source && existsSync(target)) {
+    if (!source && !this.input.isLate && existsSync(target)) {
       const message = 'An unexpected private target already exists; do not overwrite it.';
       throw conflict('migration_target_exists', message);
     }

@@ -23,6 +23,7 @@ import {
   text,
 } from '../../contracts/parser-kit.ts';
 import type { MigrationItem } from '../../contracts/workspace-migration.ts';
+import type { AttachmentMessageRef } from '../sessions/attachment-message-refs.ts';
 import { workspaceCreationDigest } from '../util/workspace-metadata.ts';
 import type { MessageEvidence } from './message-evidence.ts';
 import {
@@ -113,6 +114,28 @@ export function migratePrivateState(input: SplitInput): Promise<PrivateStateSpli
   return new Split(input).run();
 }
 
+/**
+ * Returns what an earlier version has recorded of uploads in messages, each with a test whether a conversation has the
+ * message.
+ */
+export function uploadsInMessages(index: unknown) {
+  const { attachments, messageRefs = [] } = asRecord(index) ?? {};
+  const uploads = new Map(valid(attachments, attachment).map(({ record }) => [record.id, record]));
+  return valid(messageRefs, attachmentRef).flatMap(({ position, record }) => {
+    const { text, timestamp, attachmentIds } = record;
+    if (!attachmentIds.every((id) => uploads.has(id as string))) return [];
+    const names = (id: unknown) => `相对路径：${uploads.get(id as string)?.relativePath}`;
+    const isIn = (history: MessageEvidence) =>
+      history.hasUserMessage(
+        (message) =>
+          message.text === text &&
+          isSameTime(message.timestamp, timestamp) &&
+          attachmentIds.every((id) => message.attachmentIds.has(id) || message.attachmentLines.has(names(id))),
+      );
+    return [{ position, ref: (messageRefs as AttachmentMessageRef[])[position] as AttachmentMessageRef, isIn }];
+  });
+}
+
 /** Returns the present form of the index of a folder's uploads. */
 export function sharedAttachments(
   attachments: readonly unknown[],
@@ -158,23 +181,11 @@ class Split {
     const file = ATTACHMENT_INDEX;
     const index = this.input.metadata.get(file);
     if (index === undefined) return null;
-    const { version, attachments, messageRefs = [] } = asRecord(index) ?? {};
+    const { version, attachments } = asRecord(index) ?? {};
     if (version !== 1 || !Array.isArray(attachments)) throw damagedMetadata(file);
-    const uploads = new Map(valid(attachments, attachment).map(({ record }) => [record.id, record]));
-    for (const { position, record } of valid(messageRefs, attachmentRef)) {
-      const { text, timestamp, attachmentIds } = record;
-      if (!attachmentIds.every((id) => uploads.has(id as string))) continue;
-      const names = (id: unknown) => `相对路径：${uploads.get(id as string)?.relativePath}`;
-      const owners = await this.choose(file, `messageRefs/${position}`, (history) =>
-        history.hasUserMessage(
-          (message) =>
-            message.text === text &&
-            isSameTime(message.timestamp, timestamp) &&
-            attachmentIds.every((id) => message.attachmentIds.has(id) || message.attachmentLines.has(names(id))),
-        ),
-      );
-      for (const owner of owners)
-        this.append(owner, 'attachment-message-refs.json', 'refs', (messageRefs as unknown[])[position]);
+    for (const { position, ref, isIn } of uploadsInMessages(index)) {
+      const owners = await this.choose(file, `messageRefs/${position}`, isIn);
+      for (const owner of owners) this.append(owner, 'attachment-message-refs.json', 'refs', ref);
     }
     return sharedAttachments(attachments);
   }

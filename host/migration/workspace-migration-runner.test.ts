@@ -24,6 +24,7 @@ import { readIndex } from '../sessions/attachment-index.ts';
 import { readAttachmentMessageRefs } from '../sessions/attachment-message-refs.ts';
 import { WorkspaceRuntimeGate } from '../workspaces/workspace-runtime.ts';
 import { forgetConverted } from './converted-leftovers.ts';
+import { renewRecords } from './renewed-records.ts';
 import { WorkspaceMigration } from './workspace-migration.ts';
 import { WorkspaceMigrationRunner } from './workspace-migration-runner.ts';
 
@@ -293,24 +294,51 @@ test.each([{ isRestarted: false }, { isRestarted: true }])(
   },
 );
 
-test('if a history is repaired after its folder was converted, it can be isolated and the workspace goes on', async () => {
-  const directory = legacyFolder('Late', [[asked('Count them', 5)]]);
-  rmSync(join(directory, '.brelk/attachments.json'));
-  const history = join(data.store.sessionsDirectory, 'late.jsonl');
-  writeFile(history, '{\n');
+test('what somebody does with the earlier version in a folder already taken over appears there, and nowhere else', async () => {
+  const directory = legacyFolder('Junction', [[asked('Count them', 5)]]);
   const { id, workspaceId } = await inventoried(directory);
-  expect((await runner.convert(id)).state).toBe('ready');
+  expect(await runner.convertPending()).toEqual([{ id, state: 'ready' }]);
 
-  writeFile(history, `${JSON.stringify({ type: 'session', id: 'late', cwd: directory })}\n`);
-  const { id: late } = await inventoried(history);
-  for (const action of ['retry', 'isolate']) {
-    const { item, reportDigest } = await runner.report(late);
-    await runner.resolveSource(late, { requestId: action, expectedRevision: item.revision, reportDigest, action });
-  }
-  migration.assertWorkspaceReady(String(workspaceId));
-  startHost();
-  await migration.initialize();
-  migration.assertWorkspaceReady(String(workspaceId));
+  const sessions = data.store.sessionsDirectory;
+  const begin = (name: string, cwd: string) => {
+    const rows = [{ type: 'session', id: name, cwd }, asked(name, 9, { attachmentIds: [upload.id] })];
+    writeFile(join(sessions, `${name}.jsonl`), rows.map((row) => `${JSON.stringify(row)}\n`).join(''));
+  };
+  begin('Later', directory);
+  appendFileSync(
+    join(sessions, 'Junction-0.jsonl'),
+    `${JSON.stringify(asked('Go on', 8, { attachmentIds: [upload.id] }))}\n`,
+  );
+  const index = readJsonObject(join(directory, '.brelk/attachments.json'));
+  const messageRefs = ['Later', 'Go on'].map((text) => ({ text, attachmentIds: [upload.id] }));
+  writeFile(join(directory, '.brelk/attachments.json'), { ...index, messageRefs });
+  // The earlier version also finds this one, but never made it.
+  const other = await data.addWorkspace('tasks/Other');
+  begin('Secret', other.directory);
+
+  const named = async () => {
+    startHost();
+    await migration.initialize();
+    await runner.convertPending();
+    const { conversations } = data.store.readWorkspace(String(workspaceId)).manifest;
+    const file = (key: string) => join(sessions, key);
+    await renewRecords(directory, planCitationMigration, () =>
+      conversations.map((record) => ({ conversationId: record.id, file: file(record.history.key) })),
+    );
+    return conversations.map((record) => [
+      record.name,
+      ...readAttachmentMessageRefs(directory, record.id).map(({ text }) => text),
+    ]);
+  };
+  const expected = [
+    ['Count them', 'Count them', 'Go on'],
+    ['Later', 'Later'],
+  ];
+  expect(await named()).toEqual(expected);
+  expect(await named()).toEqual(expected);
+  expect(readIndex(directory).attachments).toHaveLength(1);
+  expect(data.store.readWorkspace(other.workspaceId).manifest.conversations).toEqual(other.manifest.conversations);
+  expect(migration.read().items.map(({ kind, state }) => [kind, state])).toEqual([['workspace', 'ready']]);
 });
 
 test('the user may retry something that has been settled meanwhile', async () => {

@@ -4,7 +4,13 @@ import type { MigrationItem } from '../../contracts/workspace-migration.ts';
 import { conflict, failureCode } from '../../node/failure.ts';
 import { UNFINISHED_LOCK_MS } from '../../node/write-lease.ts';
 import { deleteIsolatedSource } from './isolated-deletion.ts';
-import { type MigrationCollaborators, type MigrationContext, migrationItem } from './migration-context.ts';
+import { takeLateHistory } from './late-histories.ts';
+import {
+  type MigrationCollaborators,
+  type MigrationContext,
+  migrationItem,
+  recordFailure,
+} from './migration-context.ts';
 import { decidePrivateState, decideSource } from './migration-decisions.ts';
 import { type SourceReport, sourceReport } from './source-report.ts';
 import { convertWorkspace } from './workspace-conversion.ts';
@@ -47,6 +53,7 @@ export class WorkspaceMigrationRunner {
   private async start(id: string): Promise<MigrationItem> {
     const { gate, ending } = this.context;
     const item = await this.context.migration.betweenRuns(() => migrationItem(this.context, id));
+    if (isLate(item)) return this.takeLate(item);
     if (item.kind !== 'workspace') {
       const message = 'This source needs repair or explicit isolation; it is not a convertible workspace.';
       throw conflict('workspace_migration_required', message);
@@ -62,6 +69,15 @@ export class WorkspaceMigrationRunner {
         if (!isPassing(error)) throw error;
         await delay(LOCK_PAUSE_MS, undefined, { signal: ending });
       }
+    }
+  }
+
+  private async takeLate(item: MigrationItem): Promise<MigrationItem> {
+    try {
+      return await takeLateHistory(this.context, item);
+    } catch (error) {
+      await recordFailure(this.context, item.id, error);
+      throw error;
     }
   }
 
@@ -108,7 +124,8 @@ export class WorkspaceMigrationRunner {
     const { items } = this.context.migration.inventoryFile.committed();
     const isWaiting = (item: MigrationItem) =>
       item.state === 'pending' || item.state === 'converting' || lacksRoom(item.error?.code);
-    return items.find((item) => item.kind === 'workspace' && isWaiting(item) && !tried.has(item.id))?.id;
+    const isSource = (item: MigrationItem) => item.kind === 'workspace' || isLate(item);
+    return items.find((item) => isSource(item) && isWaiting(item) && !tried.has(item.id))?.id;
   }
 
   report(id: string): Promise<SourceReport> {
@@ -147,6 +164,11 @@ export class WorkspaceMigrationRunner {
     operation.then(forget, forget);
     return operation;
   }
+}
+
+/** Whether the item is a conversation that was begun with the earlier version in a folder already taken over. */
+function isLate({ kind, histories }: MigrationItem): boolean {
+  return kind === 'history' && histories.length > 0;
 }
 
 function lacksRoom(code = ''): boolean {
