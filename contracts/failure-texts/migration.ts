@@ -123,8 +123,8 @@ export const MIGRATION_FAILURES = [
     'This folder is missing. Connect its drive or put the folder back. If it is gone for good, isolate this source.',
   ],
   [
-    '此文件夹与另一个旧版本的文件夹重叠。请将其中一个移到另一个之外，或隔离其中一个。',
-    'This folder overlaps another one of an earlier version. Move one of them out of the other, or isolate one.',
+    '此文件夹与另一个旧版本的文件夹重叠：{{path}}。隔离其中一个后，另一个即可打开。',
+    'This folder overlaps another one of an earlier version: {{path}}. If you isolate one of them, the other opens.',
   ],
   [
     '这是指向旧版本文件夹的链接。请将文件夹本身放到该处；或隔离此链接，然后为新会话选择该文件夹。',
@@ -169,6 +169,10 @@ export const MIGRATION_FAILURES = [
   [
     '此文件夹有较新版本的记录，但缺少其列表。请从备份中恢复 .brelk/workspace.json，或隔离此源。',
     'This folder has records of a newer version without their list. Restore .brelk/workspace.json from a backup, or isolate this source.',
+  ],
+  [
+    '此文件夹的会话仍指向其原来的位置。请在 {{from}} 创建指向 {{to}} 的链接，然后重新启动。启动之后即不再需要该链接。',
+    'The conversations of this folder still name its former place. Create a link at {{from}} that leads to {{to}}, and start again. After that start, the link is no longer needed.',
   ],
   [
     '无法证明此文件夹曾是工作区。请重命名其隐藏文件夹 .brelk 后为新会话选择它，或将其隔离。',

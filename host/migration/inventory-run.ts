@@ -321,15 +321,11 @@ export class InventoryRun {
         raiseIssue(item, 'workspace_missing', MISSING_FOLDER);
       }
       const own = comparablePath(item.path);
-      const isShared = [...places].some(
-        ([other, paths]) => other !== item && paths.some((path) => areNested(path, own)),
-      );
-      if (isShared) {
-        raiseIssue(
-          item,
-          'workspace_path_conflict',
-          'This folder overlaps another one of an earlier version. Move one of them out of the other, or isolate one.',
-        );
+      const [other] =
+        [...places].find(([source, paths]) => source !== item && paths.some((path) => areNested(path, own))) ?? [];
+      if (other) {
+        const message = `This folder overlaps another one of an earlier version: ${other.path}. If you isolate one of them, the other opens.`;
+        raiseIssue(item, 'workspace_path_conflict', message);
       }
     }
   }

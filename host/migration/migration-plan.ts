@@ -1,5 +1,5 @@
 import { existsSync, lstatSync, readFileSync, realpathSync, type Stats, statSync } from 'node:fs';
-import { basename, posix, resolve } from 'node:path';
+import { basename, dirname, posix, resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type CitationRegistry, parseCitationRegistryStructured } from '../../contracts/citation.ts';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
@@ -18,7 +18,7 @@ import {
   type WorkspaceManifest,
 } from '../../contracts/workspace.ts';
 import type { InventoriedHistory, MigrationItem } from '../../contracts/workspace-migration.ts';
-import { conflict, failureCode } from '../../node/failure.ts';
+import { conflict, type Failure, failureCode } from '../../node/failure.ts';
 import { isSamePath, toPosixPath } from '../../node/path.ts';
 import { deriveSessionName } from '../util/conversation-title.ts';
 import { readFirstRow } from '../util/first-row.ts';
@@ -171,11 +171,7 @@ class Planning {
       await nextTurn();
     }
     const { registryId, converted } = await this.readCitations(workspaceId);
-    if (!this.isManaged) {
-      const message =
-        'Nothing proves that this folder was a workspace. Choose it for a new conversation, after renaming its hidden folder .brelk, or isolate it.';
-      throw conflict('workspace_ownership_unproven', message);
-    }
+    if (!this.isManaged) throw this.unproven(workspace);
 
     const sourceDigest = digestOfSources(this.sources);
     const split = await migratePrivateState({
@@ -220,6 +216,17 @@ class Planning {
       assignments: split.assignments,
       notes: this.notes,
     };
+  }
+
+  /** The home may have another path now, for example on a new computer. Then no history names the folder either. */
+  private unproven(former: unknown): Failure {
+    let [from, to] = [typeof former === 'string' ? former : '', this.item.path];
+    while (basename(from) === basename(to) && from !== dirname(from)) [from, to] = [dirname(from), dirname(to)];
+    const message =
+      from && to !== this.item.path && !existsSync(from)
+        ? `The conversations of this folder still name its former place. Create a link at ${from} that leads to ${to}, and start again. After that start, the link is no longer needed.`
+        : 'Nothing proves that this folder was a workspace. Choose it for a new conversation, after renaming its hidden folder .brelk, or isolate it.';
+    return conflict('workspace_ownership_unproven', message);
   }
 
   /** Reads the whole history and makes sure that it is the one in the inventory and doesn't change meanwhile. */

@@ -341,6 +341,73 @@ test('what somebody does with the earlier version in a folder already taken over
   expect(migration.read().items.map(({ kind, state }) => [kind, state])).toEqual([['workspace', 'ready']]);
 });
 
+async function isolate(path: string): Promise<void> {
+  const { id } = await inventoried(path);
+  const { item, reportDigest } = await runner.report(id);
+  const decision = { requestId: 'r', expectedRevision: item.revision, reportDigest, action: 'isolate' };
+  await runner.resolveSource(id, decision);
+}
+
+test.each<[string, (directory: string) => () => unknown]>([
+  [
+    'was away',
+    (directory) => {
+      renameSync(directory, join(data.root, 'away'));
+      return () => renameSync(join(data.root, 'away'), directory);
+    },
+  ],
+  [
+    'was linked',
+    (directory) => {
+      symlinkSync(directory, place('link'));
+      return () => rmSync(place('link'));
+    },
+  ],
+  [
+    'was around another one',
+    () => {
+      const inner = legacyFolder('Junction/inner', [[asked('Draw them', 5)]]);
+      return () => isolate(inner);
+    },
+  ],
+  [
+    'is in a folder with conversations of its own',
+    () => {
+      const header = { type: 'session', id: 'all', cwd: place() };
+      writeFile(join(data.store.sessionsDirectory, 'all.jsonl'), `${JSON.stringify(header)}\n`);
+      return () => isolate(place());
+    },
+  ],
+])('a folder that %s is converted as soon as nothing is in the way', async (_, hinder) => {
+  const directory = legacyFolder('Junction', [[asked('Count them', 5)]]);
+  const free = hinder(directory);
+  const { id, state } = await inventoried(directory);
+  expect([state, await runner.convertPending()]).toEqual(['needs-review', []]);
+  await free();
+  startHost();
+  await migration.initialize();
+  expect(await runner.convertPending()).toEqual([{ id, state: 'ready' }]);
+});
+
+test('if a home has another path, one start with a link at the former one brings the conversations', async () => {
+  const directory = legacyFolder('Junction', [[asked('Count them', 5)]]);
+  const former = join(data.root, 'former');
+  const records = ['workspace-owner.json', 'resolved-session-plan.json'].map((name) => join(directory, '.brelk', name));
+  for (const file of [...records, join(data.store.sessionsDirectory, 'Junction-0.jsonl')]) {
+    writeFile(file, readFileSync(file, 'utf8').replaceAll(place(), join(former, 'tasks')));
+  }
+  const { id, workspaceId } = await inventoried(directory);
+  expect(await runner.convertPending()).toEqual([{ id, state: 'failed', error: 'workspace_ownership_unproven' }]);
+  expect(current(id)?.error?.message).toContain(`a link at ${former} that leads to ${data.root},`);
+  symlinkSync(data.root, former);
+  startHost();
+  await migration.initialize();
+  expect(await runner.convertPending()).toEqual([{ id, state: 'ready' }]);
+  rmSync(former);
+  const [conversation] = data.store.readWorkspace(String(workspaceId)).manifest.conversations;
+  expect(conversation && data.store.inspectHistory(directory, conversation).sessionFile).toContain('Junction-0');
+});
+
 test('the user may retry something that has been settled meanwhile', async () => {
   mkdirSync(place(), { recursive: true });
   mkdirSync(join(data.root, '.brelk'));
