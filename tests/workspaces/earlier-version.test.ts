@@ -56,7 +56,9 @@ test('a folder of an earlier version that people choose themselves takes uploads
   expect(await talk.attach('counts.csv')).toMatch(/^att_/);
   await succeed(host, 'POST', `${talk.path}/close`, {});
   await succeed(host, 'POST', `${talk.path}/move`, { target: 'standalone' });
-  const kept = readdirSync(join(directory, '.brelk')).filter((name) => name.endsWith('.earlier')).sort();
+  const kept = readdirSync(join(directory, '.brelk'))
+    .filter((name) => name.endsWith('.earlier'))
+    .sort();
   const contents = kept.map((name) => readFileSync(join(directory, '.brelk', name), 'utf8')).join();
   expect(contents).toMatch(/messageRefs.*"version":"2.0"/);
 });
