@@ -252,6 +252,7 @@ function serviceOf(store: WorkspaceStore): WorkspaceService {
     assemble: (_, directory) => frozenPlan(directory),
     async validateModel() {},
     assertReady() {},
+    renewRecords: async () => {},
     assertAllocationAllowed() {},
     async stopIn() {},
     inTurn: (_, work) => work(),
