@@ -33,7 +33,10 @@ def complete_styles(document):
 
 
 def restore_styles(document, earlier):
-    """Takes back what the library has added while a script saved the drawing. Returns whether there was anything."""
+    """Takes back what the library has added while a script saved the drawing. Returns whether there was anything. Without
+    dimensions this isn't worth writing a large drawing once more."""
+    if not any(isinstance(entity, Dimension) for entity in document.entitydb.values()):
+        return False
     added = [
         (style, name)
         for style in document.dimstyles
@@ -60,8 +63,9 @@ def draw_missing(document, earlier=None):
     if not drawn:
         return []
     numbers = ", ".join(f'{entity.dxf.handle} reads "{shown_text(entity)}"' for entity in drawn[:MOST_TOLD])
-    verb = "dimension has" if len(drawn) == 1 else "dimensions have"
-    return [finding("cad.dimension", f"{len(drawn):,} {verb} new lines: {numbers}.", "info")]
+    number = counted(len(drawn), "dimension")
+    message = f"Importing or submitting the file draws the missing lines of {number}: {numbers}."
+    return [finding("cad.dimension", message, "info")]
 
 
 def draw(dimension, twin):
