@@ -3,6 +3,7 @@ import type { CadCanvasSelection } from '../../contracts/canvas-cad.ts';
 import type { CadView, CanvasRendererProps } from '../canvas/canvas-view.ts';
 import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { useHostReturn } from '../runtime/kernel-hooks.ts';
 import { Button } from '../shared/button.tsx';
 import { Icon, type IconName } from '../shared/icon.tsx';
 import type { CadViewer, LayerState, ViewerChange } from './cad-viewer.ts';
@@ -45,6 +46,9 @@ export function CadCanvas({ session, view, active, onContextChange, onAttachCont
   // The agent couldn't tell what is meant, and might take everything.
   const isNameless = selection.count > 0 && selection.handles.length === 0;
   const reload = () => setReloads((count) => count + 1);
+  useHostReturn(() => {
+    if (failure) reload();
+  });
 
   function changeLayers(change: (viewer: CadViewer) => void): void {
     const viewer = cadViewerFor(host.current);

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { failureText } from '../i18n/failure-text.ts';
+import { useHostReturn } from '../runtime/kernel-hooks.ts';
 import { browserKernel } from '../runtime/page.ts';
 
 const PAUSE_MS = 200;
@@ -13,6 +14,8 @@ const NOTHING: ReadonlySet<string> = new Set();
 export function useHistorySearch(query: string, onError: (error: string) => void) {
   const [found, setFound] = useState<{ query: string; ids: ReadonlySet<string> }>();
   const isSearched = query.trim().length >= MINIMUM_LENGTH;
+  const [returns, setReturns] = useState(0);
+  useHostReturn(() => setReturns(returns + 1));
 
   useEffect(() => {
     if (!isSearched) return;
@@ -32,7 +35,7 @@ export function useHistorySearch(query: string, onError: (error: string) => void
       search.abort();
       clearTimeout(pause);
     };
-  }, [query, isSearched, onError]);
+  }, [query, isSearched, onError, returns]);
 
   // Results for other words are dropped at once.
   const isOver = !isSearched || found?.query === query;

@@ -1,5 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { failureText } from '../i18n/failure-text.ts';
+import { i18n } from '../i18n/i18n.ts';
+import { useHostReturn } from '../runtime/kernel-hooks.ts';
 import { browserKernel } from '../runtime/page.ts';
 
 const RETRY_MS = 3_000;
@@ -63,6 +65,9 @@ export function useWorkspaceIndex(isDataReady: boolean, historyRevision: number)
     const timer = setInterval(() => void retry().catch(() => undefined), RETRY_MS);
     return () => clearInterval(timer);
   }, [isDataReady, loadError, list]);
+
+  // Searches and dialogs say it here as well.
+  useHostReturn(() => setError((shown) => (shown === i18n.t('app.error.unreachable') ? '' : shown)));
 
   const reloadBehindError = useCallback(() => void list().catch(() => undefined), [list]);
   return { isRefreshing, isKnown, error, setError, reload, reloadBehindError };

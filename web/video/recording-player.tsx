@@ -154,6 +154,10 @@ function useMetrics(
   resourceId: string,
 ): readonly MetricSeries[] {
   const [metrics, setMetrics] = useState<readonly MetricSeries[]>([]);
+  const [attempt, setAttempt] = useState(0);
+  useHostReturn(() => {
+    if (metrics.length === 0) setAttempt(attempt + 1);
+  });
   useEffect(() => {
     if (!liveSessionId) return undefined;
     let isWanted = true;
@@ -167,7 +171,7 @@ function useMetrics(
     return () => {
       isWanted = false;
     };
-  }, [conversationId, liveSessionId, resourceId]);
+  }, [conversationId, liveSessionId, resourceId, attempt]);
   return metrics;
 }
 
