@@ -7,6 +7,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -14,6 +15,7 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { defaultSessionProfile } from '../../contracts/session-profile.ts';
 import type { ConversationTarget } from '../../contracts/workspace.ts';
+import { isWithin } from '../../node/path.ts';
 import { acquireWriteLease } from '../../node/write-lease.ts';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { frozenPlan } from '../../tests/support/workspaces.ts';
@@ -186,6 +188,54 @@ test.each(stories)('story %i: every conversation stays with its folder, and ever
         throw new Error(`${told.join('\n')}\n${error}`, { cause: error });
       }
     }
+});
+
+test.each(stories)('story %i: no workspace gets into another one, wherever they have been moved', async (seed) => {
+  const root = temporaryFolder();
+  const random = randomFrom(seed);
+  const pick = <T>(items: readonly T[]): T => items[Math.floor(random() * items.length)] as T;
+  const store = await started(join(root, 'home'));
+  const top = join(root, 'projects');
+  for (const folder of ['a/b/c', 'a/d', 'e/f/g', 'e/h']) mkdirSync(join(top, folder), { recursive: true });
+  const told: string[] = [];
+  /** The records of each workspace, which are the ones that were chosen last if there are copies. */
+  const records = new Map<string, number>();
+  const foldersIn = (folder: string): string[] =>
+    readdirSync(folder, { withFileTypes: true })
+      .filter((child) => child.isDirectory() && child.name !== '.brelk')
+      .flatMap(({ name }) => [join(folder, name), ...foldersIn(join(folder, name))]);
+  const workspaces = () => {
+    const listed = store.catalog().entries.map(({ workspaceId }) => records.get(workspaceId));
+    return foldersIn(root).filter((folder) => {
+      const { ino } = statSync(join(folder, '.brelk'), { throwIfNoEntry: false }) ?? {};
+      return ino !== undefined && listed.includes(ino);
+    });
+  };
+  const nested = (folder: string) =>
+    workspaces().filter((other) => other !== folder && (isWithin(other, folder) || isWithin(folder, other)));
+
+  for (let step = 0; step < 2 * STEPS; step += 1) {
+    const folder = pick(foldersIn(top));
+    const target = join(pick([top, ...foldersIn(top)]), `f${step}`);
+    const deed = pick(['make', 'move', 'move', 'copy', 'choose', 'choose']);
+    told.push(`${deed} ${folder.slice(root.length)} ${target.slice(root.length)}`);
+    if (deed === 'make') mkdirSync(target);
+    if (deed === 'copy' && !isWithin(folder, target)) cpSync(folder, target, { recursive: true });
+    if (deed === 'move' && !isWithin(folder, target)) {
+      renameSync(folder, target);
+      // What people put into each other themselves is their own affair.
+      if (workspaces().some((workspace) => nested(workspace).length > 0)) renameSync(target, folder);
+    }
+    if (deed !== 'choose') continue;
+    const others = nested(folder);
+    const chosen = await talkIn(store, folder, `talk${step}`).catch((error) => {
+      if (error.status === undefined) throw error;
+      told.push(`  refused: ${error.message}`);
+    });
+    if (!chosen) continue;
+    expect(others, told.join('\n')).toEqual([]);
+    records.set(chosen.manifest.id, statSync(join(folder, '.brelk')).ino);
+  }
 });
 
 test('a copied home leaves alone what it only shares with its original, for as long as that is there', async () => {

@@ -1,7 +1,9 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, lstatSync, readdirSync, type Stats, statSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { asRecord } from '../../contracts/common.ts';
+import { setTimeout as pause } from 'node:timers/promises';
+import { asRecord, parseJsonRecord } from '../../contracts/common.ts';
 import {
   parseWorkspaceManifestStructured,
   type WorkspaceEntry,
@@ -19,6 +21,7 @@ import type { ClosedWorkspaces } from './closed-workspaces.ts';
 import type { FormerWorkspaces } from './former-workspaces.ts';
 import { historyFile } from './history-binding.ts';
 import type { KeptLists } from './kept-lists.ts';
+import type { LiveDirectories } from './live-directories.ts';
 
 /**
  * Says which workspace a folder is. People rename, copy, clean and restore their folders, so the folder's own records
@@ -41,6 +44,8 @@ type Entries = readonly WorkspaceEntry[];
 
 /** How long the creation of a workspace may take. */
 const CREATION_MS = 60_000;
+/** How long somebody who chooses a folder waits for the search in it. */
+const SEARCH_MS = 500;
 const HIDDEN = ['EACCES', 'EPERM'];
 
 export class WorkspaceFolders {
@@ -155,22 +160,32 @@ export class WorkspaceFolders {
           `The workspace in ${path} is being deleted. Finish that first, in its menu.`,
         );
       }
-      if (state === 'creating' || hasRecords(path, workspaceId)) {
-        throw conflict(
-          'workspace_identity_conflict',
-          isWithin(path, folder)
-            ? `This folder is in the workspace ${path}, and both would change the same files. Use that workspace. Or rename its hidden folder .brelk, which can be undone, or move this folder out, and choose this folder again.`
-            : `The workspace ${path} is in this folder, and both would change the same files. Use that workspace. Or rename its hidden folder .brelk, which can be undone, or move it out, and choose this folder again.`,
-        );
-      }
+      if (state === 'creating' || hasRecords(path, workspaceId)) throw overlapping(path, folder);
       if (mayBeAway(path)) throw onAbsentDrive(path);
       return false;
     });
   }
 
+  /**
+   * Throws if a workspace is around the folder or in it that isn't where the list remembers it, because somebody has
+   * moved it or a folder around it. Nobody has to wait long for the search, so it may miss one deep inside.
+   */
+  async assertNoneMoved(folder: string, entries: Entries, live?: LiveDirectories): Promise<void> {
+    const missing = entries.filter((entry) => entry.state === 'ready' && !this.isThere(entry, live));
+    const moved = new Set<unknown>(missing.map(({ workspaceId }) => workspaceId));
+    if (moved.size === 0) return;
+    const isMoved = (place: string) => moved.has(idIn(place));
+    // The folder may be one of them itself, and contain a backup.
+    const own = idIn(folder);
+    const isOther = (place: string) => isMoved(place) && idIn(place) !== own;
+    const found = foldersAround(folder).find(isMoved) ?? (await findInside(folder, isOther));
+    if (found !== undefined) throw overlapping(toPosixPath(found), folder);
+  }
+
   /** Whether the workspace's folder is where the list remembers it. */
-  isThere({ path, workspaceId }: WorkspaceEntry): boolean {
-    return hasRecords(path, workspaceId);
+  isThere({ path, workspaceId }: WorkspaceEntry, live?: LiveDirectories): boolean {
+    const seen = parseJsonRecord(live?.seen.get(path)?.records);
+    return seen ? seen.id === workspaceId : hasRecords(path, workspaceId);
   }
 
   /** Whether nobody can tell whose the records are in this place: they are somebody else's, or their drive fails. */
@@ -301,6 +316,30 @@ function copyBeside(places: readonly string[], workspaceId: string, folder: stri
   return [...candidates].find((other) => idIn(other) === workspaceId && !leadsTo(other, workspaceId, folder));
 }
 
+function foldersAround(folder: string): string[] {
+  const parent = dirname(folder);
+  return parent === folder ? [] : [parent, ...foldersAround(parent)];
+}
+
+/** Returns a folder inside this one that has records and is wanted. Those that aren't deep inside come first. */
+async function findInside(folder: string, isWanted: (place: string) => boolean): Promise<string | undefined> {
+  const end = AbortSignal.timeout(SEARCH_MS);
+  const search = async () => {
+    const folders = [folder];
+    for (const parent of folders) {
+      if (end.aborted) return undefined;
+      const children = await readdir(parent, { withFileTypes: true }).catch(() => []);
+      for (const { name } of children.filter((child) => child.isDirectory())) {
+        if (name !== '.brelk') folders.push(join(parent, name));
+        else if (parent !== folder && isWanted(parent)) return parent;
+      }
+    }
+    return undefined;
+  };
+  // The drive may not even answer the next question.
+  return Promise.race([search(), pause(SEARCH_MS, undefined)]);
+}
+
 function foldersBeside(path: string): string[] {
   return foldersIn(dirname(path)).filter((folder) => !isSamePath(folder, path));
 }
@@ -313,6 +352,15 @@ function foldersIn(parent: string): string[] {
   } catch {
     return [];
   }
+}
+
+function overlapping(workspace: string, folder: string): Failure {
+  return conflict(
+    'workspace_identity_conflict',
+    isWithin(workspace, folder)
+      ? `This folder is in the workspace ${workspace}, and both would change the same files. Use that workspace. Or rename its hidden folder .brelk, which can be undone, or move this folder out, and choose this folder again.`
+      : `The workspace ${workspace} is in this folder, and both would change the same files. Use that workspace. Or rename its hidden folder .brelk, which can be undone, or move it out, and choose this folder again.`,
+  );
 }
 
 function ambiguous(folder: string, other: string): Failure {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, realpathSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { asRecord } from '../../contracts/common.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import type { SessionProfileV1 } from '../../contracts/session-profile.ts';
@@ -144,7 +144,10 @@ export class WorkspaceService {
       target.kind === 'folder'
         ? projectFolder(target.directory, this.options)
         : taskDirectory(target.name, target.parentDirectory, this.options);
-    if (place.ownership === 'external') {
+    const isFolder = place.ownership === 'external';
+    const folder = isFolder ? place.base : join(place.base, 'new');
+    await store.folders.assertNoneMoved(folder, store.catalog().entries, await store.lookAround());
+    if (isFolder) {
       await settleCreationsAround(store, place.base);
       const workspace = await this.recognise(place.base);
       if (workspace) return this.addToFolder(request, workspace);
