@@ -12,19 +12,21 @@ import { realPath } from './location.ts';
 const DRIVES = /^\/(?:Volumes|mnt|media|run\/media|run\/user\/\d+\/gvfs)$/;
 /** Systems with several accounts give each a folder for its drives. Others show the drive itself in this place. */
 const DRIVES_OF_ACCOUNT = /^\/(?:run\/)?media\/[^/]+$/;
+/** Other systems show drives in places that only exist as long as the drive is there. */
+const CONNECTS_ANYWHERE = process.platform === 'linux';
 /** What file managers leave in a folder, also in one where a drive appears. */
 const LEFT_BY_FILE_MANAGERS = /^(?:\.DS_Store|\.directory|desktop\.ini|Thumbs\.db)$/i;
 
 /**
  * Whether something that isn't at this path may be on a drive that is away. It is certainly gone only if the folder in
- * which it would be can be seen. An empty folder may be the place where a drive appears.
+ * which it would be can be seen. On Linux, an empty folder may be the place where a drive appears.
  */
 export function mayBeAway(path: string): boolean {
   if (isSilent(path)) return true;
   for (let folder = resolve(path); ; folder = dirname(folder)) {
     try {
       const isEmpty = readdirSync(folder).every((name) => LEFT_BY_FILE_MANAGERS.test(name));
-      return isEmpty || DRIVES.test(folder) || isForDrives(folder);
+      return (isEmpty && CONNECTS_ANYWHERE) || DRIVES.test(folder) || isForDrives(folder);
     } catch (error) {
       // A lost connection or a missing permission hides what is there.
       if (!['ENOENT', 'ENOTDIR'].includes(failureCode(error) ?? '')) return true;
