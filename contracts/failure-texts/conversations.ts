@@ -215,6 +215,10 @@ export const CONVERSATION_FAILURES = [
     'The workspace in {{path}} is being deleted. Finish that first, in its menu.',
   ],
   [
+    '{{file}} 过大或不是文件，因此未读取。请将隐藏文件夹 .brelk 改名（可以改回），然后重新选择此文件夹。',
+    '{{file}} is too large, or no file at all, so it isn’t read. Rename the hidden folder .brelk, which can be undone, and choose this folder again.',
+  ],
+  [
     '{{path}} 所在的驱动器没有响应。请检查其连接。恢复后一切会重新打开。',
     'The drive with {{path}} doesn’t answer. Check its connection. Everything opens again as soon as it is back.',
   ],

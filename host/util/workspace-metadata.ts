@@ -1,9 +1,11 @@
-import { lstatSync } from 'node:fs';
+import { lstatSync, statSync } from 'node:fs';
 import { dirname, relative as relativePath, resolve } from 'node:path';
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
+import type { JsonRecord } from '../../contracts/common.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import { CONVERSATION_ID } from '../../contracts/workspace.ts';
 import { conflict } from '../../node/failure.ts';
+import { readJsonObject } from '../../node/json-storage.ts';
 import { isWithin, toPosixPath } from '../../node/path.ts';
 import { sha256 } from '../../node/sha256.ts';
 
@@ -16,6 +18,31 @@ export const WORKSPACE_MANIFEST = '.brelk/workspace.json';
 export interface ConversationScope {
   readonly cwd: string;
   readonly conversationId?: string | null;
+}
+
+/** Enough for the list of 20,000 conversations. */
+const SOUND_BYTES = 16 * 1024 * 1024;
+
+/**
+ * Like `readJsonObject`, for the records and marks that make a folder a workspace. They may have come from anybody: a
+ * small archive can hold a file that fills the memory, and reading a pipe never ends.
+ */
+export function readFolderRecord<Fallback>(file: string, fallback: Fallback): JsonRecord | Fallback {
+  if (isSound(file)) return readJsonObject(file, fallback);
+  throw conflict(
+    'workspace_records_unsound',
+    `${file} is too large, or no file at all, so it isn’t read. Rename the hidden folder .brelk, which can be undone, and choose this folder again.`,
+  );
+}
+
+export function isSound(file: string): boolean {
+  try {
+    const info = statSync(file);
+    return info.isDirectory() || (info.isFile() && info.size <= SOUND_BYTES);
+  } catch {
+    // Reading it says what is wrong.
+    return true;
+  }
 }
 
 /**

@@ -6,10 +6,10 @@ import {
   type WorkspaceManifest,
 } from '../../contracts/workspace.ts';
 import { conflict, failureCode } from '../../node/failure.ts';
-import { readJsonObject, replaceFileAtomic, writeJsonAtomic } from '../../node/json-storage.ts';
+import { replaceFileAtomic, writeJsonAtomic } from '../../node/json-storage.ts';
 import { isSamePath, isWithin, toPosixPath } from '../../node/path.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
-import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { readFolderRecord, WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { EARLIER_PLANS } from './task-directory.ts';
 
 /** The directory of a workspace that is being created: it is created and marked, or removed again. */
@@ -106,7 +106,7 @@ function markIn(directory: string): Record<string, unknown> {
 
 function recordIn(directory: string, name: string): Record<string, unknown> {
   try {
-    return readJsonObject(workspaceMetadataPath(directory, name));
+    return readFolderRecord(workspaceMetadataPath(directory, name), {});
   } catch {
     return {};
   }
@@ -194,7 +194,7 @@ export function reservedManifest(
 ): WorkspaceManifest | undefined {
   const file = workspaceMetadataPath(directory, WORKSPACE_MANIFEST);
   if (!existsSync(file)) return undefined;
-  const { value: manifest } = parseWorkspaceManifestStructured(readJsonObject(file));
+  const { value: manifest } = parseWorkspaceManifestStructured(readFolderRecord(file, null));
   if (manifest?.id === workspaceId) return manifest;
   // These are the records of the workspace of which this folder is a copy.
   if (manifest && directoryOwnership === 'external') return undefined;

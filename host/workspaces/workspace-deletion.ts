@@ -6,10 +6,9 @@ import {
   type WorkspaceManifest,
 } from '../../contracts/workspace.ts';
 import { conflict } from '../../node/failure.ts';
-import { readJsonObject } from '../../node/json-storage.ts';
 import { assertWorkspaceProcessesStopped } from '../processes/process-inspection.ts';
 import { mayBeAway } from '../util/remembered-place.ts';
-import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { readFolderRecord, WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { ConversationDeletion } from './conversation-deletion.ts';
 import { editCurrent } from './current-edits.ts';
 import { assertDeletionBoundary } from './deletion-boundary.ts';
@@ -236,7 +235,8 @@ export class WorkspaceDeletion {
   /** Reads the file directly, because the store no longer opens a workspace that is being deleted. */
   private writtenManifest(path: string): WorkspaceManifest | undefined {
     try {
-      return parseWorkspaceManifestStructured(readJsonObject(workspaceMetadataPath(path, WORKSPACE_MANIFEST))).value;
+      return parseWorkspaceManifestStructured(readFolderRecord(workspaceMetadataPath(path, WORKSPACE_MANIFEST), null))
+        .value;
     } catch {
       return undefined;
     }

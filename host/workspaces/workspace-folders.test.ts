@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import {
   chmodSync,
@@ -8,6 +9,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
@@ -263,6 +265,24 @@ test.each<[string, (file: string) => void]>([
   renameSync(join(folder, '.brelk'), join(folder, '.brelk-of-colleague'));
   expect(store.folders.identify(folder, [])).toEqual({ kind: 'unmarked' });
   stranger.remove();
+});
+
+test.runIf(process.platform !== 'win32')('records that would fill the memory or never end aren’t read', async () => {
+  mkdirSync(place('downloads/roads'), { recursive: true });
+  await choose('downloads/roads');
+  for (const name of ['large', 'pipe']) {
+    const folder = place('downloads', name);
+    mkdirSync(join(folder, '.brelk'), { recursive: true });
+    const file = join(folder, '.brelk/workspace.json');
+    if (name === 'large') {
+      writeFileSync(file, '');
+      truncateSync(file, 2 ** 32);
+    } else execFileSync('mkfifo', [file]);
+    await expect(choose(`downloads/${name}`)).rejects.toEqual(refusal('workspace_records_unsound', file));
+  }
+  // Folders beside the chosen one are read, too.
+  move('downloads/roads', 'downloads/streets');
+  expect(await choose('downloads/streets')).toEqual(['Talk 1', 'Talk 4']);
 });
 
 test('a workspace that can’t be read may be taken off the list, and comes back', async () => {

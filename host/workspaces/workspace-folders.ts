@@ -11,12 +11,12 @@ import {
 } from '../../contracts/workspace.ts';
 import { isSilent, placeOf, silentDrive } from '../../node/drives.ts';
 import { conflict, type Failure, failureCode } from '../../node/failure.ts';
-import { damagedFile, isUnreadable, missingFile, readJsonObject } from '../../node/json-storage.ts';
+import { damagedFile, isUnreadable, missingFile } from '../../node/json-storage.ts';
 import { isSamePath, isWithin, toPosixPath } from '../../node/path.ts';
 import { readFirstRow } from '../util/first-row.ts';
 import { realPath } from '../util/location.ts';
 import { isSameFolder, mayBeAway, onAbsentDrive } from '../util/remembered-place.ts';
-import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { readFolderRecord, WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import type { ClosedWorkspaces } from './closed-workspaces.ts';
 import type { FormerWorkspaces } from './former-workspaces.ts';
 import { historyFile } from './history-binding.ts';
@@ -192,7 +192,7 @@ export class WorkspaceFolders {
   isClosed({ path }: WorkspaceEntry): boolean {
     if (isSilent(path)) return true;
     try {
-      readJsonObject(join(path, WORKSPACE_MANIFEST));
+      readFolderRecord(join(path, WORKSPACE_MANIFEST), null);
       return false;
     } catch (error) {
       return isUnreadable(error);
@@ -217,7 +217,7 @@ export class WorkspaceFolders {
   historiesOf(place: string, entries: Entries): ReadonlySet<unknown> | 'any' {
     if (isSilent(place)) return 'any';
     try {
-      const records = asRecord(readJsonObject(join(place, WORKSPACE_MANIFEST), null));
+      const records = readFolderRecord(join(place, WORKSPACE_MANIFEST), null);
       if (records) {
         const conversations = Array.isArray(records.conversations) ? records.conversations : [];
         return new Set(conversations.map((record) => asRecord(asRecord(record)?.history)?.key));
@@ -241,7 +241,7 @@ function recordsIn(folder: string, isListed: boolean): WorkspaceManifest | undef
   const file = join(folder, WORKSPACE_MANIFEST);
   let content: unknown;
   try {
-    content = readJsonObject(workspaceMetadataPath(folder, WORKSPACE_MANIFEST), null);
+    content = readFolderRecord(workspaceMetadataPath(folder, WORKSPACE_MANIFEST), null);
   } catch (error) {
     // Colleagues may have made their records readable for themselves alone.
     const isHidden = HIDDEN.includes(failureCode(error) ?? failureCode(asRecord(error)?.cause) ?? '');
@@ -272,7 +272,7 @@ function damagedRecords(file: string): Failure {
 function idIn(folder: string): unknown {
   if (isSilent(folder)) return null;
   try {
-    const records = readJsonObject(join(folder, WORKSPACE_MANIFEST), undefined);
+    const records = readFolderRecord(join(folder, WORKSPACE_MANIFEST), undefined);
     return records && (records.id ?? null);
   } catch {
     return existsSync(metadata(folder)) ? null : undefined;
@@ -302,7 +302,7 @@ function leadsTo(place: string, workspaceId: string, folder: string): boolean {
 
 /** Whether the folder was created after the workspace in it, as copies are. Some systems don't tell. */
 function isYounger(folder: string): boolean {
-  const createdAt = Date.parse(String(readJsonObject(join(folder, WORKSPACE_MANIFEST)).createdAt));
+  const createdAt = Date.parse(String(readFolderRecord(join(folder, WORKSPACE_MANIFEST), undefined)?.createdAt));
   return lstatSync(metadata(folder)).birthtimeMs > createdAt + CREATION_MS;
 }
 
@@ -406,7 +406,7 @@ function infoOf(folder: string): Stats {
 
 function placeInMark(folder: string): string | undefined {
   try {
-    const { workspace } = readJsonObject(join(folder, '.brelk/workspace-owner.json'));
+    const { workspace } = readFolderRecord(join(folder, '.brelk/workspace-owner.json'), { workspace: undefined });
     return typeof workspace === 'string' ? workspace : undefined;
   } catch {
     return undefined;

@@ -27,7 +27,13 @@ import { isSamePath, toPosixPath } from '../../node/path.ts';
 import { fileVersion } from '../util/file-version.ts';
 import { realPath } from '../util/location.ts';
 import { mayBeAway } from '../util/remembered-place.ts';
-import { WORKSPACE_MANIFEST, workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import {
+  isSound,
+  readFolderRecord,
+  WORKSPACE_MANIFEST,
+  workspaceCreationDigest,
+  workspaceMetadataPath,
+} from '../util/workspace-metadata.ts';
 import { ClosedWorkspaces } from './closed-workspaces.ts';
 import { namedDirectory, ownPlace, writtenPlace } from './conversation-place.ts';
 import { keepCopied } from './copied-records.ts';
@@ -175,7 +181,7 @@ export class WorkspaceStore {
     const { path: directory } = this.entry(workspaceId, false, live);
     const seen = parseJsonRecord(live?.seen.get(directory)?.records);
     const file = seen ? join(directory, WORKSPACE_MANIFEST) : manifestFile(directory);
-    const written = seen ?? readJsonObject(file, null);
+    const written = seen ?? readFolderRecord(file, null);
     if (!written) throw existsSync(`${file}.bak`) ? missingFile(file) : missingRecords(directory);
     const manifest = accepted(parseWorkspaceManifestStructured(written), damagedAt(file));
     if (manifest.id !== workspaceId) throw missingRecords(directory);
@@ -299,7 +305,7 @@ export class WorkspaceStore {
       const version = fileVersion(statSync(file, { bigint: true }));
       const known = this.lastNamed.get(file);
       if (known?.version === version) return known.ids;
-      const ids = new Set(readFileSync(file, 'utf8').match(CONVERSATION_IDS));
+      const ids = new Set(isSound(file) ? readFileSync(file, 'utf8').match(CONVERSATION_IDS) : []);
       this.lastNamed.set(file, { version, ids });
       return ids;
     } catch {
@@ -524,7 +530,7 @@ export class WorkspaceStore {
       const published = accepted(parseWorkspaceManifestStructured(manifest), corruptMetadata);
       for (const conversation of published.conversations) if (conversation.plan) this.readPlan(path, conversation);
       const existing = existsSync(file)
-        ? accepted(parseWorkspaceManifestStructured(readJsonObject(file)), damagedAt(file))
+        ? accepted(parseWorkspaceManifestStructured(readFolderRecord(file, null)), damagedAt(file))
         : undefined;
       if (existing && existing.id !== workspaceId && directoryOwnership === 'external') keepCopied(path, existing);
       else if (existing && workspaceCreationDigest(existing) !== workspaceCreationDigest(published)) {
