@@ -24,8 +24,8 @@ import { WorkspaceService } from './workspace-service.ts';
 import { WorkspaceStore } from './workspace-store.ts';
 
 /**
- * What people do with their folders and homes, in random order. `ORBANQUEL_STORIES=500 npx vitest run folder-stories`
- * tells many stories, and `ORBANQUEL_STORY=17` tells one of them again.
+ * What people do with their folders and homes, in random order. `ORBANQUEL_STORIES=500 npm test -- folder-stories`
+ * tells many stories, and with `ORBANQUEL_STORY=17` it tells one of them again.
  */
 const FIRST = Number(process.env.ORBANQUEL_STORY ?? 1);
 const STORIES = Number(process.env.ORBANQUEL_STORIES ?? (process.env.ORBANQUEL_STORY ? 1 : 5));
