@@ -10,8 +10,10 @@ export const MARKDOWN_ALLOWED_TAGS = new Set(
   ).split(' '),
 );
 
-/** What stays on one line in a table: a few letters, and numbers with their units. */
-const SHORT_CELL = /^(?:.{0,4}|\W{0,3}\d.{0,11})$/;
+/** What stays on one line in a table: a few letters, dates, and numbers with their units. */
+const SHORT_CELL = /^(?:.{0,4}|\W{0,3}\d[\d\s.,:/±–-]{0,16}\D{0,6})$/;
+/** Addresses and words like these may be broken, or they would push the other columns out of view. */
+const LONG_WORD = /\S{17}/;
 
 const anything = /^/;
 const evidenceId = /^[\w.:-]{1,180}$/;
@@ -61,7 +63,10 @@ export function safeTemplate(html: string): HTMLTemplateElement {
   for (const element of template.content.querySelectorAll('*')) {
     if (MARKDOWN_ALLOWED_TAGS.has(element.tagName)) removeStrangeAttributes(element);
     else element.replaceWith(element.textContent);
-    if (element.tagName === 'TD' && SHORT_CELL.test(element.textContent)) element.classList.add('is-short');
+    if (element.tagName === 'TD') {
+      element.classList.toggle('is-short', SHORT_CELL.test(element.textContent));
+      element.classList.toggle('has-long-word', LONG_WORD.test(element.textContent));
+    }
   }
   return template;
 }
