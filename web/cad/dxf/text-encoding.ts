@@ -14,7 +14,6 @@ const ENCODINGS: readonly (readonly [name: RegExp, encoding: string])[] = [
   [/866/, 'ibm866'],
   [/MAC/i, 'macintosh'],
 ];
-const TWO_BYTES = new Set(['gbk', 'big5', 'euc-kr', 'shift_jis']);
 const DOS = /437|8[56]\d/;
 /** The upper half of the Western code page of DOS, which browsers don't know. */
 const DOS_LETTERS =
@@ -37,8 +36,8 @@ export function decodeEarly(bytes: Uint8Array, codePage: string): string {
   const named = namedEncoding(codePage);
   try {
     const text = new TextDecoder('utf-8', { fatal: true }).decode(bytes);
-    // A single Chinese letter can also be a Western one in UTF-8, where Chinese letters take three bytes.
-    if (!TWO_BYTES.has(named ?? '') || /[\u0800-\uffff]/.test(text) || text.length === bytes.length) return text;
+    // The Chinese letter for roads is also a dot in UTF-8. It may be the only one, as in "K1路".
+    if (named !== 'gbk' || /[^\0-\x7f·]/.test(text) || text.length === bytes.length) return text;
   } catch {
     // The code page counts.
   }

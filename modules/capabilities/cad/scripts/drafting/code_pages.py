@@ -19,7 +19,8 @@ ENCODINGS = [
     (rb"(125[0-8]|874|85[02578]|86[0-69])", "cp"),
     (rb"MAC", "mac_roman"),
 ]
-TWO_BYTES = frozenset(["gbk", "cp950", "cp949", "cp932"])
+# The Chinese letter for roads, which is also a dot in UTF-8. It may be the only one, as in "K1路".
+ROAD = "路".encode("gbk")
 
 
 def text_encodings(content, head):
@@ -62,8 +63,7 @@ def is_unicode(content, named):
         content.decode(UNICODE)
     except UnicodeDecodeError:
         return False
-    # A single Chinese letter can also be a Western one in UTF-8, where Chinese letters take three bytes.
-    return named not in TWO_BYTES or re.search(rb"[\xe0-\xff]", content) is not None
+    return named != "gbk" or not content.replace(ROAD, b"").isascii()
 
 
 def guessed_encoding(content):
