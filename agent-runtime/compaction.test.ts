@@ -50,6 +50,20 @@ it('has every message summarised, and of a file exactly what the agent was sent'
   expect(summary).toBe('A summary.');
 });
 
+it('leaves nothing out for the sake of a new result that no server has counted yet', async () => {
+  const read = (id: string) => agent({ type: 'toolCall', id, name: 'read', arguments: { path: 'law.md' } });
+  const result = (toolCallId: string) => ({
+    role: 'toolResult',
+    toolCallId,
+    content: [{ type: 'text', text: prose(12_000) }],
+  });
+  const { transcript } = await summaryOf(
+    [user(prose(26_000)), read('a'), result('a'), { ...read('b'), usage: { total: 11_000 } }, result('b')],
+    'A summary.',
+  );
+  expect(transcript).not.toContain('left out');
+});
+
 it('takes a short transcript for the summary that a model has not written', async () => {
   const talk = Array.from({ length: 9 }, (_, index) => [user(`Rule ${index}. ${prose(3_000)}`), agent()]);
   const { summary } = await summaryOf([...talk.flat(), user(prose(20_000))], '');

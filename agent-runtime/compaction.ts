@@ -73,14 +73,17 @@ export function planCompaction(
   const lastQuestion = entries.findLast((entry) => entryMessage(entry)?.role === 'user');
   const isKept = rows.slice(firstKept).some(({ id }) => id === lastQuestion?.id);
   const task = lastQuestion && !isKept ? entryMessage(lastQuestion) : undefined;
-  const density =
-    (contextTokens(rows, overhead) - overhead) / sum(rows.flatMap(linesOf).map(({ text }) => text.length));
+  const density = (some: readonly ContextRow[]) =>
+    (contextTokens(some, overhead) - overhead) / Math.max(1, sum(some.flatMap(linesOf).map(({ text }) => text.length)));
+  // Results are estimated generously until a server has counted them.
+  const counted = rows.slice(0, rows.findLastIndex(({ tokens }) => tokens !== undefined) + 1 || undefined);
   return {
     contextWindow,
     firstKeptId,
     replaced: rows.slice(0, firstKept),
     earlier,
-    transcriptRoom: (contextWindow * TRANSCRIPT_SHARE) / Math.max(LOWEST_DENSITY, density),
+    transcriptRoom:
+      (contextWindow * TRANSCRIPT_SHARE) / Math.max(LOWEST_DENSITY, Math.min(density(rows), density(counted))),
     task: task && shorten(textOf(task), Math.min(LONGEST_TASK, contextWindow * KEPT_SHARE)),
   };
 }
