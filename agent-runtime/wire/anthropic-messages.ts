@@ -78,6 +78,9 @@ async function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd
 async function readAnswer(request: ModelRequest, body: JsonRecord, answer: AnswerSink): Promise<AnswerEnd> {
   let usage: JsonRecord = {};
   let end: JsonRecord = {};
+  /** Gateways may give every block the same number, or none. So each gets a new one when it begins. */
+  const blocks = new Map<unknown, number>();
+  let blockCount = 0;
   const events = postForEvents({
     url: `${withVersion(request.model.baseUrl)}/messages`,
     headers: headers(request.apiKey),
@@ -86,7 +89,6 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
     signal: request.signal,
   });
   for await (const event of events) {
-    const index = asFiniteNumber(event.index) ?? 0;
     if (event.type === 'message') {
       // A server that doesn't stream sends the complete message.
       readBlocks(event.content, answer);
@@ -95,9 +97,10 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
     if (event.type === 'message_start') {
       usage = { ...asRecord(asRecord(event.message)?.usage) };
     } else if (event.type === 'content_block_start') {
-      startBlock(index, asRecord(event.content_block) ?? {}, answer);
+      blocks.set(event.index, blockCount);
+      startBlock(blockCount++, asRecord(event.content_block) ?? {}, answer);
     } else if (event.type === 'content_block_delta') {
-      readDelta(index, asRecord(event.delta) ?? {}, answer);
+      readDelta(blocks.get(event.index) ?? 0, asRecord(event.delta) ?? {}, answer);
     } else if (event.type === 'message_delta') {
       end = { ...end, ...asRecord(event.delta) };
       const counts = Object.entries(asRecord(event.usage) ?? {});

@@ -343,6 +343,31 @@ it.each([
   expect(content).toMatchObject([{ text: 'I read.' }, { name: 'read', arguments: { path: 'b' } }]);
 });
 
+it.each([
+  [
+    'openai-responses',
+    (id: string, path: string) => [
+      { type: 'response.output_item.added', item: { type: 'function_call', call_id: id, name: 'read' } },
+      { type: 'response.function_call_arguments.delta', delta: JSON.stringify({ path }) },
+    ],
+    'DONE' as unknown as object,
+  ],
+  [
+    'anthropic-messages',
+    (id: string, path: string) => [
+      { type: 'content_block_start', content_block: { type: 'tool_use', id, name: 'read' } },
+      { type: 'content_block_delta', delta: { type: 'input_json_delta', partial_json: JSON.stringify({ path }) } },
+    ],
+    { type: 'message_stop' },
+  ],
+])('%s: tells calls apart that the server does not number', async (api, callOf, end) => {
+  const { content } = await ask(api, [question], [...callOf('c', 'a'), ...callOf('d', 'b'), end]);
+  expect(content).toMatchObject([
+    { serverId: 'c', arguments: { path: 'a' } },
+    { serverId: 'd', arguments: { path: 'b' } },
+  ]);
+});
+
 const ends = {
   'openai-completions': [{ choices: [{ finish_reason: 'stop' }] }],
   'openai-responses': [{ type: 'response.completed' }],

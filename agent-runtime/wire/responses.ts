@@ -1,7 +1,7 @@
 import { asFiniteNumber, asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { ImagePart, TextPart } from '../../contracts/extension.ts';
 import type { AssistantMessage, Usage } from '../messages.ts';
-import { bearer, postForEvents, streamFailure } from './event-stream.ts';
+import { bearer, postForEvents, STREAM_END, streamFailure } from './event-stream.ts';
 import { ModelFailure } from './model-failure.ts';
 import { askWithMembers, leftOut, type OptionalMembers } from './optional-members.ts';
 import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protocol.ts';
@@ -38,7 +38,9 @@ function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
 }
 
 async function readAnswer(request: ModelRequest, body: JsonRecord, answer: AnswerSink): Promise<AnswerEnd> {
-  const calls = new Map<number, { hasArguments: boolean }>();
+  /** By the numbers of their items. Gateways may give all items the same one, or none. */
+  const calls = new Map<unknown, { number: number; hasArguments: boolean }>();
+  let callCount = 0;
   let hasText = false;
   const events = postForEvents({
     url: `${request.model.baseUrl}/responses`,
@@ -48,9 +50,11 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
     signal: request.signal,
   });
   for await (const event of eventsOf(events)) {
+    // Not every server says how its answer ended.
+    if (event === STREAM_END) return answerEnd(undefined, callCount > 0);
     const delta = typeof event.delta === 'string' ? event.delta : '';
-    const index = asFiniteNumber(event.output_index) ?? 0;
     const item = asRecord(event.item);
+    const call = calls.get(event.output_index);
     switch (event.type) {
       case 'response.output_text.delta':
       case 'response.refusal.delta':
@@ -67,28 +71,29 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
       case 'response.output_item.added':
         if (item?.type === 'message' && hasText) answer.text('\n\n');
         if (item?.type !== 'function_call') break;
-        calls.set(index, { hasArguments: false });
-        answer.toolCall(index, { id: String(item.call_id), name: String(item.name) });
+        calls.set(event.output_index, { number: callCount, hasArguments: false });
+        answer.toolCall(callCount++, { id: String(item.call_id), name: String(item.name) });
         break;
       case 'response.function_call_arguments.delta':
-        calls.set(index, { hasArguments: true });
-        answer.toolCall(index, { argumentText: delta });
+        if (!call) break;
+        call.hasArguments = true;
+        answer.toolCall(call.number, { argumentText: delta });
         break;
       case 'response.output_item.done':
         if (item?.type === 'reasoning' && item.encrypted_content) {
           answer.thinking('', { signature: JSON.stringify([item.id, item.encrypted_content]) });
         } else if (item?.type === 'message' && typeof item.phase === 'string' && hasText) {
           answer.text('', { phase: item.phase });
-        } else if (calls.get(index)?.hasArguments === false) {
+        } else if (call?.hasArguments === false) {
           // Not every server sends the arguments in pieces, so the complete ones are taken here.
-          answer.toolCall(index, { argumentText: String(item?.arguments ?? '') });
+          answer.toolCall(call.number, { argumentText: String(item?.arguments ?? '') });
         }
         break;
       case 'response.failed':
         throw streamFailure(asRecord(event.response)?.error);
       case 'response.completed':
       case 'response.incomplete':
-        return answerEnd(asRecord(event.response), calls.size > 0);
+        return answerEnd(asRecord(event.response), callCount > 0);
     }
   }
   throw ModelFailure.cutOff();
