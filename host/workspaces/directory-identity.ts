@@ -33,12 +33,15 @@ export async function hasIdentity(directory: string, identity: string): Promise<
 }
 
 /**
- * The identity of a directory on whatever number its drive has. Where the time of its creation isn't known, another
- * drive may have a directory like it, so the number counts.
+ * The identity of a directory on whatever number its drive has, or null if it can't be told from others. Some drives
+ * don't know when a directory was created, and have the same numbers as the next one that is connected. So there, only
+ * directories on the disk with `ownData` have an identity, and only as long as they stay in their place.
  */
-export function lastingIdentity(directory: string): string {
+export function lastingIdentity(directory: string, ownData: string): string | null {
   const info = lstatSync(directory, { bigint: true });
-  return identityOn(info.birthtimeNs > 0n ? 0n : info.dev, info);
+  if (info.birthtimeNs > 0n) return identityOn(0n, info);
+  if (info.dev !== lstatSync(ownData, { bigint: true }).dev) return null;
+  return workspaceCreationDigest([resolve(directory), String(info.ino)]);
 }
 
 const MAXIMUM_MAJOR = process.platform === 'win32' ? 0n : 512n;

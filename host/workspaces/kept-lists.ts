@@ -17,9 +17,11 @@ import { lastingIdentity } from './directory-identity.ts';
  * is.
  */
 export class KeptLists {
+  private readonly userDataDirectory: string;
   private readonly place: string;
 
   constructor(userDataDirectory: string) {
+    this.userDataDirectory = userDataDirectory;
     this.place = join(userDataDirectory, 'workspace-lists');
   }
 
@@ -27,7 +29,7 @@ export class KeptLists {
   keep(folder: string, list: WorkspaceManifest, known = list.revision): void {
     try {
       const kept = this.isLaterThan({ id: list.id, revision: known }) ? this.of(list.id) : undefined;
-      this.write(lastingIdentity(folder), kept ? merged(list, kept) : list);
+      this.write(this.identityOf(folder), kept ? merged(list, kept) : list);
     } catch (error) {
       logHostError('list_not_kept', error, { path: folder });
     }
@@ -35,13 +37,14 @@ export class KeptLists {
 
   /** Keeps the list only if that wasn't done yet, for example by an earlier version or a host that was killed. */
   renew(folder: string, list: WorkspaceManifest): void {
-    const { revision } = this.about(`${list.id}.jsonl`);
-    if (!this.isOf(folder, list.id) || !(Number(revision) >= list.revision)) this.keep(folder, list);
+    const about = this.about(`${list.id}.jsonl`);
+    if (about.folder !== this.identityOf(folder) || !(Number(about.revision) >= list.revision)) this.keep(folder, list);
   }
 
   /** Whether this is the very folder in which the workspace was last, and not a copy. */
   isOf(folder: string, workspaceId: string): boolean {
-    return existsSync(folder) && this.about(`${workspaceId}.jsonl`).folder === lastingIdentity(folder);
+    const identity = existsSync(folder) ? this.identityOf(folder) : null;
+    return identity !== null && this.about(`${workspaceId}.jsonl`).folder === identity;
   }
 
   of(workspaceId: string): WorkspaceManifest | undefined {
@@ -59,8 +62,8 @@ export class KeptLists {
 
   /** Returns the list of the workspace that this very folder was, whatever its name. */
   ofFolder(folder: string): WorkspaceManifest | undefined {
-    if (!existsSync(this.place)) return undefined;
-    const identity = lastingIdentity(folder);
+    const identity = existsSync(this.place) ? this.identityOf(folder) : null;
+    if (identity === null) return undefined;
     const name = readdirSync(this.place).find((file) => this.about(file).folder === identity);
     return name === undefined ? undefined : this.of(basename(name, '.jsonl'));
   }
@@ -80,6 +83,10 @@ export class KeptLists {
     mkdirSync(this.place, { recursive: true, mode: 0o700 });
     const about = { schemaVersion: 1, folder, revision: list.revision };
     replaceFileAtomic(this.file(list.id), `${JSON.stringify(about)}\n${JSON.stringify(list)}\n`);
+  }
+
+  private identityOf(folder: string): string | null {
+    return lastingIdentity(folder, this.userDataDirectory);
   }
 
   private about(name: string): JsonRecord {

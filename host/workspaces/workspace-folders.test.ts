@@ -143,6 +143,16 @@ test('a folder that was restored or cleaned gets all its conversations back, wha
   expect(await choose('backup')).toEqual(['Talk 1', 'Talk 2', 'Talk 3', 'Talk 5', 'Talk 7']);
 });
 
+// The system's own folders are on a drive that doesn't say when they were created.
+test.runIf(process.platform === 'linux')(
+  'another drive with the same numbers doesn’t get the last one’s list',
+  async () => {
+    const { manifest } = await data.addWorkspace('roads');
+    data.store.lists.keep('/proc/sys', manifest);
+    expect(data.store.lists.ofFolder('/proc/sys')).toBeUndefined();
+  },
+);
+
 test('of two folders with the same conversations, the original is never guessed', async () => {
   mkdirSync(place('projects/roads'));
   await choose('projects/roads');
