@@ -24,7 +24,7 @@ export class FullWindow extends ModelFailure {
 export async function askModel(model: UsableModel, request: ModelRequest, answer: AnswerBuilder): Promise<AnswerEnd> {
   const end = await model.protocol.ask(request, answer);
   const { stopReason, usage } = end;
-  if (stopReason !== 'length' || !usage) return end;
+  if (stopReason !== 'length' || !usage?.total) return end;
   // Services don't always count the thoughts that they hide, and some count before the answer is complete.
   const isHidden = usage.output === 0 && request.outputLimit !== undefined;
   const isShort = usage.output < SHORTEST_ANSWER && messageTokens(answer.message) < 2 * SHORTEST_ANSWER;

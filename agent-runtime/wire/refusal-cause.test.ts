@@ -31,6 +31,7 @@ it.each([
   [undefined, 500, 'Model loading failed: no such file'],
   [undefined, 500, 'Out of memory while loading the model'],
   [undefined, 500, '模型加载失败'],
+  [undefined, 500, '加载模型时出错'],
   ['thinking', 400, 'reasoning_content is missing in assistant tool call message at index 3'],
   ['thinking', 400, 'Missing `reasoning_content` field in the assistant message at message index 7'],
   ['thinking', 400, 'The `reasoning_content` in the thinking mode must be passed back to the API.'],

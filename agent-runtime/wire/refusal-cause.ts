@@ -152,7 +152,7 @@ const SIGNS: readonly Signs[] = [
     isPossible: (status) => status === 0 || status >= 500,
     words: [/\bloading\b|warming up|starting up|加载/i],
     except:
-      /(\bfail|\berror|\bunable|无法|失败).{0,30}(load|加载)|(load|加载).{0,30}(\bfail|\berror|失败|错误)|out of memory|[内显]存不足/i,
+      /(\bfail|\berror|\bunable|\bexception|无法|失败).{0,30}(load|加载)|(load|加载).{0,30}(\bfail|\berror|失败|错误|出错|异常)|out of memory|[内显]存不足/i,
   },
   {
     cause: 'thinking',
