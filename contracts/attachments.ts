@@ -47,7 +47,8 @@ export function buildAttachmentContext(attachments: readonly PromptAttachment[],
       `   大小：${readableSize(size)}`,
     ]),
     '请根据用户请求读取所需附件。不要假定尚未读取的文件内容。',
-    ...(hasUnseen ? ['当前模型看不到图片：不要用 read 读取图片附件，也不要假定图片内容。'] : []),
+    // The message stays in the conversation when its user chooses a model that sees pictures.
+    ...(hasUnseen ? ['只要 read 的说明没有提到图片，就不要用 read 读取图片附件，也不要假定图片内容。'] : []),
   ];
   return `\n\n${ATTACHMENT_CONTEXT_BEGIN}\n${lines.join('\n')}\n${ATTACHMENT_CONTEXT_END}`;
 }
