@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { WorkspaceEntry } from '../../contracts/workspace.ts';
-import { readJsonObject, replaceFileAtomic } from '../../node/json-storage.ts';
+import { isUnreadable, readJsonObject, replaceFileAtomic } from '../../node/json-storage.ts';
 
 /**
  * Workspaces that have left the list, so that their folders, and copies of them, are still recognised: a deleted
@@ -16,22 +16,25 @@ export class FormerWorkspaces {
   }
 
   stateOf(workspaceId: string): 'deleted' | 'unlisted' | undefined {
-    const state = this.read()[workspaceId];
+    const state = this.read()?.[workspaceId];
     return state === 'deleted' || state === 'unlisted' ? state : undefined;
   }
 
   remember(entries: readonly WorkspaceEntry[]): void {
     if (entries.length === 0) return;
     const left = entries.map(({ workspaceId, state }) => [workspaceId, state === 'deleted' ? 'deleted' : 'unlisted']);
-    const workspaces = { ...this.read(), ...Object.fromEntries(left) };
+    const known = this.read();
+    if (!known) return;
+    const workspaces = { ...known, ...Object.fromEntries(left) };
     replaceFileAtomic(this.file, `${JSON.stringify({ schemaVersion: 1, workspaces }, null, 2)}\n`);
   }
 
-  private read(): JsonRecord {
+  /** Returns nothing if the file can't be read now, so that it must not be replaced. */
+  private read(): JsonRecord | undefined {
     try {
       return asRecord(readJsonObject(this.file).workspaces) ?? {};
-    } catch {
-      return {};
+    } catch (error) {
+      return isUnreadable(error) ? undefined : {};
     }
   }
 }

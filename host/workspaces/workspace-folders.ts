@@ -245,7 +245,7 @@ function recordsIn(folder: string, isListed: boolean): WorkspaceManifest | undef
   } catch (error) {
     // Colleagues may have made their records readable for themselves alone.
     const isHidden = HIDDEN.includes(failureCode(error) ?? failureCode(asRecord(error)?.cause) ?? '');
-    if (!isHidden && failureCode(error) !== 'metadata_corrupt') throw error;
+    if (!isHidden && (isUnreadable(error) || failureCode(error) !== 'metadata_corrupt')) throw error;
     const isOwn = isListed || (isHidden ? ownerOf(folder) === process.getuid?.() : existsSync(`${file}.bak`));
     if (isOwn) throw isHidden ? damagedFile(file, { cause: error }) : damagedRecords(file);
     throw somebodyElses(folder);
