@@ -167,6 +167,8 @@ test('deleting a conversation removes what its conversion kept, and nothing else
     readdirSync(directory, { recursive: true, withFileTypes: true })
       .filter((entry) => entry.isFile() && readFileSync(join(entry.parentPath, entry.name), 'utf8').includes(text))
       .map(({ name }) => name);
+  const index = join(directory, '.brelk/attachments.json');
+  copyFileSync(`${index}.bak`, `${index}.0.earlier`);
   const before = filesWith(kept.text);
   await forgetConverted(directory, conversationId);
   await forgetConverted(directory, conversationId);
