@@ -504,7 +504,7 @@ test('Word files keep texts that are embedded, in commands, formulas or beside b
     paragraph(long('first', 300)),
     paragraph(long('lines'), '<w:keepLines/>'),
     `<w:tbl><w:tr><w:trPr><w:cantSplit/></w:trPr><w:tc>${paragraph(long('row'))}</w:tc></w:tr></w:tbl>`,
-    '<w:sectPr><w:pgBorders w:display="firstPage"><w:top w:val="single" w:sz="16" w:color="FF0000"/></w:pgBorders></w:sectPr>',
+    '<w:sectPr><w:headerReference w:type="default" r:id="rId4"/><w:pgBorders w:display="firstPage"><w:top w:val="single" w:sz="16" w:color="FF0000"/></w:pgBorders></w:sectPr>',
   ];
   const types = { xml: 'application/xml', html: 'text/html', rtf: 'application/rtf' };
   writeOfficeFile(
@@ -515,9 +515,10 @@ test('Word files keep texts that are embedded, in commands, formulas or beside b
         '<h1>Embedded</h1><script>document.write("Run")</script><p>with <b>bold</b> text<ul><li>\n<p>Item</ul><table><tr><td rowspan=2>A<td>B<tr><td>C</table>',
       'word/old.rtf': '{\\rtf1 Old}',
       'word/image': '<svg xmlns="http://www.w3.org/2000/svg"/>',
+      'word/header.xml': `<w:hdr ${names}><w:p>${run(picture.replace('900000', '9000'))}</w:p></w:hdr>`,
       '[Content_Types].xml': `<Types>${Object.entries(types).map(([end, type]) => `<Default Extension="${end}" ContentType="${type}"/>`)}</Types>`,
     },
-    ['page.html', 'old.rtf', 'image'],
+    ['page.html', 'old.rtf', 'image', 'header.xml'],
   );
 
   const { page } = await openPage();

@@ -83,8 +83,9 @@ export async function openDocx(
     if (known !== type) await parsed.loadRelationshipPart(parsed.getPathById(parsed.documentPart, id), known);
   }
   const theme = parsed.themePart?.theme?.colorScheme?.colors ?? {};
+  // A part that refers to nothing may still have a drawing that says so.
   const drawings = new WordDrawings(archive, theme, parsed.documentPart.rels ?? [], (part, id) =>
-    parsed.getPathById(part, id),
+    part.rels ? parsed.getPathById(part, id) : null,
   );
   for (const part of parsed.parts) {
     if (!part._documentParser || part === parsed.stylesPart || part === parsed.numberingPart) continue;
