@@ -11,7 +11,7 @@ const MOST_TITLE_LINES = 4;
 const SMALLEST_SCALE = 0.3;
 /** How wide the labels beside a pie may at least become. */
 const LABEL_ROOM = 90;
-const MOST_LABEL_LINES = 4;
+const MOST_LABEL_LINES = 6;
 /** The class of a ground that the file doesn't contain, but that keeps a chart readable on dark slides. */
 export const CHART_GROUND = 'chart-ground';
 /** Such a ground also has this class if the file says that there should be none. */
@@ -116,7 +116,7 @@ function sliceColor(series: ChartSeries | undefined, index: number, accents: rea
 }
 
 /** Only charts with a hole have several series, each in a ring of its own, with the first one in the middle. */
-function drawPie({ series, hole }: Plot, box: Box, accents: readonly string[]): string {
+function drawPie({ series, hole, turn = 0 }: Plot, box: Box, accents: readonly string[]): string {
   const rings = hole > 0 ? series : series.slice(0, 1);
   const labels = new Labels();
   const room = Math.min(box.width, box.height) / 2;
@@ -126,7 +126,7 @@ function drawPie({ series, hole }: Plot, box: Box, accents: readonly string[]): 
   const outer = rings.some(({ labels }) => labels.some(Boolean)) ? Math.min(room * 0.82, beside) : room * 0.96;
   const radius = (ring: number) => outer * (hole + ((1 - hole) * ring) / rings.length);
   const slices = rings.map((one, ring) =>
-    drawRing(one, [radius(ring), radius(ring + 1)], ring === rings.length - 1, box, accents, labels),
+    drawRing(one, [radius(ring), radius(ring + 1)], turn, ring === rings.length - 1, box, accents, labels),
   );
   return slices.join('') + labels.drawn();
 }
@@ -134,6 +134,7 @@ function drawPie({ series, hole }: Plot, box: Box, accents: readonly string[]): 
 function drawRing(
   series: ChartSeries,
   [inner, outer]: readonly [inner: number, outer: number],
+  turn: number,
   isLast: boolean,
   box: Box,
   accents: readonly string[],
@@ -147,7 +148,7 @@ function drawRing(
     const angle = share * 2 * Math.PI - Math.PI / 2;
     return [round(x + distance * Math.cos(angle)), round(y + distance * Math.sin(angle))] as const;
   };
-  let done = 0;
+  let done = turn;
   return values
     .map((value, index) => {
       const share = value / total;
@@ -166,7 +167,7 @@ function drawRing(
         const anchor = side > 0.3 ? 'start' : side < -0.3 ? 'end' : 'middle';
         const startX = labelX - side * 8;
         const room = anchor === 'start' ? box.x + box.width - startX : anchor === 'end' ? startX - box.x : box.width;
-        const lines = wrap(label, room, MOST_LABEL_LINES);
+        const lines = wrap(label, room + PADDING, MOST_LABEL_LINES);
         const above = ((lines.length - 1) * FONT) / (anchor === 'middle' ? 1 : 2);
         const isLow = anchor === 'middle' && labelY > y;
         labels.write(lines, [startX, labelY + 4 - (isLow ? 0 : above)], anchor, [0, labelY > y ? 1 : -1]);

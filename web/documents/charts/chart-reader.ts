@@ -38,6 +38,8 @@ export interface Plot {
   readonly stacking: 'none' | 'stacked' | 'percent';
   /** The size of a ring's hole, as a share of its radius. */
   readonly hole: number;
+  /** Where the first slice begins, as a share of a full turn. Texts that somebody has put on slices rely on it. */
+  readonly turn?: number;
 }
 
 export interface ValueAxis {
@@ -138,6 +140,7 @@ export function readChart(xml: Document, accents: readonly string[]): Chart | un
       isHorizontal: settingOf(group, 'barDir') === 'bar',
       stacking: grouping === 'stacked' ? 'stacked' : grouping === 'percentStacked' ? 'percent' : 'none',
       hole: group.localName === 'doughnutChart' ? Number(settingOf(group, 'holeSize') ?? 50) / 100 : 0,
+      turn: Number(settingOf(group, 'firstSliceAng') ?? 0) / 360,
     };
   });
   const look = childOf(xml.documentElement, 'spPr');
