@@ -134,7 +134,8 @@ export class SheetReader {
     this.frozenColumns = isFrozen ? Number(attributeOf(pane, 'xSplit') ?? 0) : 0;
     this.hasDrawing = tagsOf(tail, 'drawing').length > 0;
     const [view = ''] = tagsOf(head, 'sheetView');
-    this.hasGrid = isOn(view, 'showGridLines', true);
+    // A sheet that consists of a chart has no cells.
+    this.hasGrid = data >= 0 && isOn(view, 'showGridLines', true);
     this.hidesZeros = !isOn(view, 'showZeros', true);
   }
 
