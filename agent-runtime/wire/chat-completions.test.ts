@@ -202,7 +202,7 @@ it('returns sealed reasoning unchanged with the calls that it led to', async () 
       deltas: [
         { reasoning: 'Let ', reasoning_details: [{ ...text, text: 'Let ' }] },
         { reasoning: 'me.', reasoning_details: [{ ...text, text: 'me.' }] },
-        { reasoning_details: [{ ...text, signature: 's' }] },
+        { reasoning_details: [{ ...text, text: null, signature: 's' }] },
       ],
       toolCalls: [{ name: 'read' }],
     },

@@ -112,15 +112,17 @@ function readDelta(delta: JsonRecord, answer: AnswerSink, calls: CallIndex): voi
   }
 }
 
-/** Sealed details come in one piece, texts in many. */
+/** Sealed details come in one piece, texts in many. What a piece doesn't have may be null in it. */
 function addDetail(details: JsonRecord[], piece: JsonRecord): void {
   const last = details.at(-1);
   if (!last || last.type !== piece.type || last.index !== piece.index || piece.data !== undefined) {
     details.push(piece);
     return;
   }
-  const texts = ['text', 'summary'].filter((name) => typeof piece[name] === 'string');
-  Object.assign(last, piece, Object.fromEntries(texts.map((name) => [name, `${last[name] ?? ''}${piece[name]}`])));
+  for (const [name, value] of Object.entries(piece)) {
+    if (['text', 'summary'].includes(name) && typeof value === 'string') last[name] = `${last[name] ?? ''}${value}`;
+    else if (value !== null) last[name] = value;
+  }
 }
 
 /** Some servers send lists of parts, in which thoughts are lists again. */
