@@ -12,25 +12,33 @@ const SCRIPT = fileURLToPath(
 );
 const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 
+/** Returns the parts of a workbook with one sheet. */
+function workbook(...rows: string[]) {
+  return {
+    'xl/workbook.xml': `<workbook xmlns:r="${RELATIONSHIPS}"><sheets><sheet name="Counts 2026" r:id="r1"/></sheets><calcPr calcId="1"/></workbook>`,
+    'xl/_rels/workbook.xml.rels':
+      '<Relationships><Relationship Id="r1" Target="worksheets/sheet1.xml"/></Relationships>',
+    'xl/worksheets/sheet1.xml': sheet(...rows),
+  };
+}
+
+function sheet(...rows: string[]): string {
+  return `<worksheet><sheetData>${rows.join('')}</sheetData><extLst/></worksheet>`;
+}
+
+function save(file: string, parts: Record<string, string>): void {
+  writeFileSync(file, zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)]))));
+}
+
 test.skipIf(!hasPythonLibraries)('a corrected workbook keeps everything but the cells, and no old totals', () => {
   const folder = temporaryFolder();
   const rows = [
     '<row r="1"><c r="A1" s="4" t="s"><v>0</v></c><c r="C1"><v>7</v></c></row>',
     '<row r="3"><c r="A3" t="str"><f>IF(C1&gt;5,"busy","calm")</f><v>busy</v></c></row>',
   ];
-  const sheet = (...content: string[]) => `<worksheet><sheetData>${content.join('')}</sheetData><extLst/></worksheet>`;
-  const parts = {
-    'xl/workbook.xml': `<workbook xmlns:r="${RELATIONSHIPS}"><sheets><sheet name="Counts 2026" r:id="r1"/></sheets><calcPr calcId="1"/></workbook>`,
-    'xl/_rels/workbook.xml.rels':
-      '<Relationships><Relationship Id="r1" Target="worksheets/sheet1.xml"/></Relationships>',
-    'xl/worksheets/sheet1.xml': sheet(...rows),
-    'xl/drawings/drawing1.xml': '<a text="box"/>',
-  };
+  const parts = { ...workbook(...rows), 'xl/drawings/drawing1.xml': '<a text="box"/>' };
   const [original, corrected] = [join(folder, 'a.xlsx'), join(folder, 'b.xlsx')];
-  writeFileSync(
-    original,
-    zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)]))),
-  );
+  save(original, parts);
 
   const changes = ['Counts 2026!A1=North & south', 'Counts 2026!B1=50', 'Counts 2026!A2==C1*2'];
   // Without an office suite.
@@ -50,4 +58,26 @@ test.skipIf(!hasPythonLibraries)('a corrected workbook keeps everything but the 
       '<row r="3"><c r="A3"><f>IF(C1&gt;5,"busy","calm")</f></c></row>',
     ),
   });
+});
+
+test.skipIf(!hasPythonLibraries)('what an office suite calculates is kept in each kind of formula', () => {
+  const folder = temporaryFolder();
+  const file = (name: string) => join(folder, name);
+  const calculated = (count: number, note: string, quote = "'") =>
+    [
+      `<row r="1"><c r="A1"><v>${count}</v></c><c r="B1"><f t="array" ref="B1:C1">A1:A2*2</f><v>${2 * count}</v></c>`,
+      `<c r="C1"><v>${3 * count}</v></c></row>`,
+      `<row r="2"><c r="A2" t="str"><f>IF(A1&gt;5,"","calm")</f><v>${note}</v></c>`,
+      `<c r="B2" t="str"><f>A1&amp;"'s"</f><v>${count}${quote}s</v></c></row>`,
+    ].join('');
+  save(file('a.xlsx'), workbook(calculated(7, '')));
+  save(file('before'), workbook(calculated(7, '', '&apos;')));
+  save(file('after'), workbook(calculated(8, '', '&apos;')));
+  const suite = `#!/bin/sh\n/bin/mkdir "$6"\nfor name in before after; do /bin/cp "${folder}/$name" "$6/$name.xlsx"; done\n`;
+  writeFileSync(file('soffice'), suite, { mode: 0o755 });
+
+  const parameters = [SCRIPT, file('a.xlsx'), file('b.xlsx'), 'Counts 2026!A1=8'];
+  execFileSync(pythonFile, parameters, { env: { PATH: folder } });
+  const written = unzipSync(readFileSync(file('b.xlsx')))['xl/worksheets/sheet1.xml'];
+  expect(strFromU8(written ?? new Uint8Array())).toBe(sheet(calculated(8, '')));
 });

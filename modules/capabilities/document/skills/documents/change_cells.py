@@ -11,6 +11,7 @@ import subprocess
 import sys
 import tempfile
 import zipfile
+from html import unescape
 from math import isclose
 from pathlib import Path
 from posixpath import join, normpath
@@ -24,11 +25,15 @@ OFFICE_SUITES = [
 ]
 CHANGE = re.compile(r"(.+?)!([A-Z]{1,3})([1-9]\d*)=(.*)", re.S)
 NUMBER = re.compile(r"-?\d+(\.\d+)?([eE][-+]?\d+)?")
+# Dates, times and shares, which a workbook stores as plain numbers.
+WRITTEN_NUMBER = re.compile(r"[-\d.,:/% ]*\d[-\d.,:/% ]*")
 ROW = re.compile(r'<row\b[^>]*?\br="(\d+)"[^>]*?(?:/>|>(.*?)</row>)', re.S)
 CELL = re.compile(r'<c\b([^>]*?)\br="([A-Z]+)(\d+)"([^>]*?)(?:/>|>(.*?)</c>)', re.S)
 FORMULA = re.compile(r"<f[\s/>]")
 VALUE = re.compile(r"<v\b[^>]*?(?:/>|>(.*?)</v>)", re.S)
 TYPE = re.compile(r'\s+t="(\w+)"')
+# A formula that fills several cells stands in the first one only.
+ARRAY = re.compile(r'<f\b[^>]*?\bt="array"[^>]*?\bref="([A-Z]+)(\d+):([A-Z]+)(\d+)"')
 # Charts store the values that they show. Without these, they read them from the cells.
 CHART_VALUES = re.compile(r"(<c:f>[^<\[]*</c:f>)\s*<c:(num|str)Cache>.*?</c:\2Cache>", re.S)
 # The order in which formulas are calculated names each of them. It is made anew if it is missing.
@@ -56,6 +61,9 @@ def main(source, target, *changes):
     write(source, target, wanted, results)
     missing = sum(result is None for result in results_in(target).values())
     print(f"Changed {len(wanted)} cells in {target}.")
+    for value in wanted.values():
+        if WRITTEN_NUMBER.fullmatch(value) and not NUMBER.fullmatch(value):
+            print(f"{value} is a text now. Write 45% as 0.45, and dates and times in days since 1899-12-30.")
     if missing:
         print(f"{missing} formulas have no result until a spreadsheet program has saved the file. Tell the user.")
 
@@ -75,11 +83,26 @@ def results_in(file):
     results = {}
     with zipfile.ZipFile(file) as package:
         for place, sheet in sheets_of(file).items():
-            for before, column, row, after, content in CELL.findall(package.read(place).decode()):
-                if FORMULA.search(content):
-                    kind, value = TYPE.search(before + after), VALUE.search(content)
-                    results[sheet, column, int(row)] = value and value[1] and (kind and kind[1], value[1])
+            xml = package.read(place).decode()
+            arrays = ARRAY.findall(xml)
+            for before, column, row, after, content in CELL.findall(xml):
+                if FORMULA.search(content) or is_filled(arrays, column, row):
+                    results[sheet, column, int(row)] = result_in(before + after, content)
     return results
+
+
+def result_in(attributes, content):
+    kind, value = TYPE.search(attributes), VALUE.search(content)
+    kind, text = kind and kind[1], value and unescape(value[1] or "")
+    # An empty text is a result, as in IF(A1="","",A1). The office suite's numbers of shared texts mean nothing here.
+    return (kind, text) if (text or (value and kind == "str")) and kind != "s" else None
+
+
+def is_filled(arrays, column, row):
+    return any(
+        order(left) <= order(column) <= order(right) and int(top) <= int(row) <= int(bottom)
+        for left, top, right, bottom in arrays
+    )
 
 
 def calculated(folder, *files):
@@ -121,20 +144,20 @@ def write(source, target, wanted, results):
 
 def changed(xml, wanted, results):
     """Returns the sheet with the wanted cells, and with these results in place of those that its formulas had."""
-    if re.search(r'<f\b[^>]*t="(array|dataTable)"[^>]*ref="\w+:', xml):
-        sys.exit("This sheet has formulas that fill several cells. Change it in a spreadsheet program.")
+    if re.search(r'<f\b[^>]*t="dataTable"', xml):
+        sys.exit("This workbook has a what-if table. Change it in a spreadsheet program.")
     if re.search(r"<\w+:sheetData|<row(?![^>]*\br=)|<c(?![^>]*\br=)[\s>]", xml):
         sys.exit("This file is written in an unusual way. Change it in a spreadsheet program.")
-    missing = dict(wanted)
+    missing, arrays = dict(wanted), ARRAY.findall(xml)
 
     def cell(match):
         before, column, row, after, content = match.groups()
         place, content = (column, int(row)), content or ""
         if place in wanted:
-            if re.search(r'<f\b[^>]*t="shared"[^>]*ref=', content):
-                sys.exit(f"Other cells repeat the formula of {column}{row}. Change it in a spreadsheet program.")
+            if re.search(r'<f\b[^>]*t="shared"[^>]*ref=', content) or is_filled(arrays, column, row):
+                sys.exit(f"Other cells share the formula of {column}{row}. Change it in a spreadsheet program.")
             kind, inner = new_content(missing.pop(place), results.get(place))
-        elif FORMULA.search(content):
+        elif FORMULA.search(content) or is_filled(arrays, column, row):
             kind, inner = with_result(VALUE.sub("", content), results.get(place))
         else:
             return match[0]
@@ -169,7 +192,7 @@ def order(column):
 
 def with_result(formula, result):
     kind, value = result or (None, None)
-    return kind, formula + (f"<v>{value}</v>" if value else "")
+    return kind, formula + (f"<v>{escape(value)}</v>" if result else "")
 
 
 def new_content(value, result):
