@@ -79,7 +79,8 @@ export async function drawSheetDrawings(
     const box = boxOf(anchor, lines);
     found.push({ shape, box });
     const id = attributeIn(shape.getElementsByTagNameNS(CHART, 'chart')[0], 'id');
-    const [, chart = ''] = relations.find(([known]) => known === id) ?? [];
+    const [, chart] = relations.find(([known]) => known === id) ?? [];
+    if (!chart) continue;
     const size = { width: emu(box.right - box.left), height: emu(box.bottom - box.top) };
     for (const { shape: inner, seen } of await overlaysOf(archive, chart, size)) {
       const [left, top] = [box.left + seen.left / EMU_PER_PIXEL, box.top + seen.top / EMU_PER_PIXEL];

@@ -1,5 +1,6 @@
 import { type PptxSourceModel, readPptx } from '@pptx-glimpse/document';
 import { strFromU8, strToU8, zipSync } from 'fflate';
+import { escapeHtml } from '../../shared/escape-html.ts';
 import { metafileToSvg } from '../office/metafile.ts';
 import { damaged, type OfficeArchive } from '../office/office-archive.ts';
 import { readXml, relationsOf } from '../office/office-xml.ts';
@@ -16,7 +17,7 @@ import { withRowHeights } from './slide-table-heights.ts';
 import { styleTables } from './slide-table-styles.ts';
 
 const CONTENT_TYPES = '[Content_Types].xml';
-/** In hundredths of a point. */
+/** The size of text in tables, in hundredths of a point, for presentations that state none. */
 const USUAL_SIZE = '1800';
 /** How long reading slides may keep the page from answering. */
 const PATIENCE_MS = 50;
@@ -73,11 +74,14 @@ function fadePictures(slide: SlidePart, parts: Record<string, Uint8Array>): void
     const [, path = ''] = slide.relations.find(([known]) => known === id) ?? [];
     const bytes = parts[path];
     const opacity = Number(fading.getAttribute('amt') ?? 100_000) / 100_000;
-    if (!picture || !bytes || opacity === 1) continue;
+    const isDrawing = bytes?.[0] === '<'.charCodeAt(0) || /\.svg$/i.test(path);
+    // The library says where it can't draw a picture.
+    const isUnknown = !isDrawing && /\.(?:emf|wmf)$/i.test(path);
+    if (!picture || !bytes || opacity === 1 || isUnknown) continue;
     const faded = `${path}-${opacity}.svg`;
     if (!parts[faded]) {
       // Browsers recognise all other kinds by their content.
-      const type = /\.(?:emf|svg)$/i.test(path) ? 'svg+xml' : 'png';
+      const type = isDrawing ? 'svg+xml' : 'png';
       const size = 'width="1" height="1" preserveAspectRatio="none"';
       const image = `<image ${size} opacity="${opacity}" href="data:image/${type};base64,${btoa(strFromU8(bytes, true))}"/>`;
       writePicture(parts, faded, `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1 1" ${size}>${image}</svg>`);
@@ -88,7 +92,7 @@ function fadePictures(slide: SlidePart, parts: Record<string, Uint8Array>): void
 
 function writePicture(parts: Record<string, Uint8Array>, path: string, svg: string): void {
   parts[path] = strToU8(svg);
-  const type = `<Override PartName="/${path}" ContentType="image/svg+xml"/>`;
+  const type = `<Override PartName="/${escapeHtml(path)}" ContentType="image/svg+xml"/>`;
   const known = new TextDecoder().decode(parts[CONTENT_TYPES]);
   parts[CONTENT_TYPES] = strToU8(known.replace(/<\/(?:\w+:)?Types>/, `${type}$&`));
 }
