@@ -27,7 +27,7 @@ export function RecordingPlayer(props: RecordingPlayerProps) {
   const { t } = useTranslation();
   const video = useRef<HTMLVideoElement>(null);
   const [state, setState] = useState<'loading' | 'ready' | 'failed' | 'unplayable'>('loading');
-  /** Where the picture stood when the player was hidden. */
+  /** Where the picture stood when the player was hidden or lost its connection. */
   const place = useRef<number | undefined>(undefined);
   /** The moment that is shown, in the time of the recording. */
   const [moment, setMoment] = useState('');
@@ -53,9 +53,11 @@ export function RecordingPlayer(props: RecordingPlayerProps) {
   }, [active, address]);
 
   const loadAgain = () => {
-    if (!liveSessionId || !video.current?.error) return;
+    const player = video.current;
+    if (!liveSessionId || !player?.error) return;
+    if (player.readyState > 0) place.current = player.currentTime;
     setState('loading');
-    video.current.load();
+    player.load();
   };
   useEffect(loadAgain, [liveSessionId]);
   useHostReturn(loadAgain);
