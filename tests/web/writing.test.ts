@@ -197,6 +197,13 @@ test('nobody has to wait for a long history before they write', async () => {
   expect(await messageField(page).inputValue()).toBe('How many cars?');
   await page.keyboard.press('Control+z');
   expect(['', 'How many']).toContain(await messageField(page).inputValue());
+
+  // Whoever takes back too much gets their own words again, and nothing of what they have sent.
+  await say(page, 'How many cars?');
+  await eventually('an empty field', async () => (await messageField(page).inputValue()) === '');
+  await write(page, 'And trucks?');
+  for (const key of ['Control+z', 'Control+z', 'Control+Shift+z']) await page.keyboard.press(key);
+  expect(await messageField(page).inputValue()).toBe('And trucks?');
 });
 
 test('a message is sent once, even if the answer of the host is lost or its user looks elsewhere meanwhile', async () => {

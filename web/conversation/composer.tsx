@@ -93,7 +93,9 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   // React would also write a controlled field's text into the page with every letter, and then each counts as a step of
   // its own when the user takes them back.
   useLayoutEffect(() => {
-    if (field.current && field.current.value !== draft) field.current.value = draft;
+    if (!field.current || field.current.value === draft) return;
+    field.current.value = draft;
+    forgetSteps(field.current);
   }, [draft]);
   useCursor(field, sessionId, draft);
   useLayoutEffect(() => fitHeight(field.current), [draft]);
@@ -260,6 +262,18 @@ function useCursor(field: RefObject<HTMLTextAreaElement | null>, conversationId:
     field.current?.focus();
     field.current?.setSelectionRange(cursor.position, cursor.position);
   }, [cursor]);
+}
+
+/**
+ * Steps from before the page changed the text don't fit it any more. Whoever took them back and wanted them again would
+ * get pieces of messages that they have sent, in place of what they are writing. Browsers forget the steps of a field
+ * that is taken out of the page. On touch screens that would close the keyboard, which can't take back steps anyway.
+ */
+function forgetSteps(field: HTMLElement): void {
+  if (!matchMedia('(hover: hover)').matches) return;
+  const isFocused = document.activeElement === field;
+  field.replaceWith(field);
+  if (isFocused) field.focus({ preventScroll: true });
 }
 
 function fitHeight(field: HTMLElement | null): void {
