@@ -30,8 +30,11 @@ export interface CompactionPlan {
 
 /** The share of the window that recent rows may keep. */
 const KEPT_SHARE = 0.2;
-/** The share of the window that the transcript may take. */
-const TRANSCRIPT_SHARE = 0.6;
+/**
+ * The share of the window that the transcript may take. With less, a long talk would lose the middle of every answer,
+ * since a full context has nearly that much to summarise.
+ */
+const TRANSCRIPT_SHARE = 0.67;
 /** The share of the transcript that calls and results always get, however much was said. */
 const RESULTS_SHARE = 0.25;
 /** The share of the transcript that the earlier summary may take. Another model may have written a longer one. */
