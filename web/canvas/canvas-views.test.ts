@@ -89,7 +89,11 @@ test('every result that a conversation has shown opens in a tab, with the last o
     open: true,
   });
   expect(foldCanvasTabState(tabs, derived)).toBe(tabs);
-  expect(closeCanvasTab(tabs, 'video:b').activeId).toBe('video:c');
+  const closed = closeCanvasTab(tabs, 'video:b');
+  expect(closed.activeId).toBe('video:c');
+  // Each new recording comes with a list of all earlier ones.
+  const next = deriveCanvasViews([...history, result('7', videos(2, 'a'))], undefined, context);
+  expect(foldCanvasTabState(closed, next)).toMatchObject({ tabIds: closed.tabIds, activeId: 'video:a' });
 });
 
 test('documents that an agent opens in one go all get a tab, whichever is ready first', () => {

@@ -22,6 +22,7 @@ export interface DerivedCanvasViews {
 
 /** Something that a tool result presents. */
 interface Presented {
+  /** Empty for what is only listed along with something else. */
   readonly key: string;
   readonly presentation: CanvasPresentation;
 }
@@ -117,7 +118,7 @@ class Derivation {
       return;
     }
     this.last = { key, id: viewId };
-    this.presented[viewId] = key;
+    this.presented[viewId] = key || (this.presented[viewId] ?? '');
   }
 
   private reduce(presentation: CanvasPresentation): CanvasView | undefined {
@@ -168,7 +169,7 @@ function readVideos(result: unknown, key: string): PresentedResult['video'] {
   const front = scene.videos.find(({ id }) => id === scene.activeVideoId) ?? scene.videos.at(-1);
   const items = scene.videos.map((item) => ({
     // Each result has all videos, and presents only the one in front.
-    key: item === front ? `${key}:video:${revision}` : `legacy:video:${item.id}`,
+    key: item === front ? `${key}:video:${revision}` : '',
     presentation: videoPresentation(key, envelope, item),
   }));
   return { revision, items, front: front ? videoViewId(front) : '' };
