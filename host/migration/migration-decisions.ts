@@ -113,6 +113,8 @@ async function followUp(context: MigrationContext, id: string, convert: Convert)
   const { migration, gate } = context;
   const current = () => migration.betweenRuns(() => migrationItem(context, id));
   const item = await current();
+  // The folders that it overlaps are then free.
+  if (item.state === 'isolated') await migration.initialize();
   if (isSettled(item)) return item;
   if (item.stage === 'restoring') await gate.serialize(item.path, () => restorePrepared(context, id));
   const { items } = await migration.initialize();

@@ -386,7 +386,6 @@ test.each<[string, (directory: string) => () => unknown]>([
   const { id, state } = await inventoried(directory);
   expect([state, await runner.convertPending()]).toEqual(['needs-review', []]);
   await free();
-  startHost();
   await migration.initialize();
   expect(await runner.convertPending()).toEqual([{ id, state: 'ready' }]);
 });

@@ -191,7 +191,9 @@ export async function workspaceProcessInventory(
   const directory = realpathSync(workspace);
   const processes: WorkspaceProcessInventory['processes'] = [];
   for (const { pid, cwd } of parseInventory(await askInventory(pythonCommand))) {
-    const place = pid === process.pid || cwd === null ? undefined : realPath(cwd);
+    // Linux reports real paths. Looking at a folder of somebody else's program may take forever, because its drive hangs.
+    const isElsewhere = process.platform === 'linux' && cwd !== null && !isWithin(directory, cwd);
+    const place = pid === process.pid || cwd === null || isElsewhere ? undefined : realPath(cwd);
     if (place === undefined || !isWithin(directory, place)) continue;
     const observed = await observeProcess(pid, pythonCommand);
     if (observed.state !== 'exited') processes.push({ pid, cwd: toPosixPath(place), observation: observed });
