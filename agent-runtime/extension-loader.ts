@@ -26,7 +26,10 @@ export interface ExtensionParts {
 type Change = 'tools' | 'model' | 'thinking';
 
 /** The host gives up the whole start after ten seconds. */
-const LOAD_LIMIT_MS = 5_000;
+const START_LIMIT_MS = 9_000;
+/** A module gets this part of the time that is left, so that the others still load if several of them hang. */
+const LARGEST_SHARE = 2 / 3;
+const SHORTEST_LIMIT_MS = 1_000;
 
 export class Extensions {
   /** The commands by name, each with the file that registered it. */
@@ -51,7 +54,7 @@ export class Extensions {
         console.error(`Extension not loaded: ${path}: ${describe(error)}`);
         const failure = `${moduleOf(path)}: ${messageOf(error)}`;
         this.failures.push(failure);
-        this.parts.announce({ type: 'extension_error', error: `Extension not loaded: ${failure}` });
+        this.parts.announce({ type: 'extension_error', error: `Extension not loaded: ${failure}`, missing: failure });
       }
     }
     this.hasStarted = true;
@@ -122,11 +125,12 @@ function describe(error: unknown): string {
 
 async function withinLimit(loading: Promise<void>): Promise<void> {
   let timer: NodeJS.Timeout | undefined;
-  const limit = new Promise<never>((_, reject) => {
-    const fail = () => reject(new Error(`it didn't finish loading within ${LOAD_LIMIT_MS / 1_000} seconds`));
-    timer = setTimeout(fail, LOAD_LIMIT_MS);
+  const tooLate = new Promise<never>((_, reject) => {
+    const limit = Math.max(SHORTEST_LIMIT_MS, LARGEST_SHARE * (START_LIMIT_MS - performance.now()));
+    const fail = () => reject(new Error(`it didn't finish loading within ${Math.round(limit / 1_000)} seconds`));
+    timer = setTimeout(fail, limit);
   });
-  await Promise.race([loading, limit]).finally(() => clearTimeout(timer));
+  await Promise.race([loading, tooLate]).finally(() => clearTimeout(timer));
 }
 
 /** Returns the id of the module to which the file belongs, or else its path. */

@@ -113,7 +113,7 @@ export class PiRpcSession extends SessionState {
   readonly citationRegistryId: string;
   readonly sessionFile: string;
   readonly appendSystemPrompt: string;
-  readonly resolvedSessionPlan: ResolvedSessionPlan;
+  resolvedSessionPlan: ResolvedSessionPlan;
   readonly lifecycle: SessionLifecycle;
   /**
    * The tokens that the extensions in the agent process present when they call the host. They are never stored or sent
@@ -383,6 +383,11 @@ export class PiRpcSession extends SessionState {
   /** Updates the conversation's record from the session. */
   syncRecord(): void {
     this.lifecycle.sync(this);
+  }
+
+  addMissing(part: string): void {
+    const { missing = [] } = this.resolvedSessionPlan;
+    this.resolvedSessionPlan = { ...this.resolvedSessionPlan, missing: [...missing, part] };
   }
 
   waitingGeoRequest() {

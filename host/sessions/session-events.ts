@@ -76,6 +76,8 @@ export interface SpeakingSession extends GeoSession {
   takePendingMessage(text: string): PendingMessage | undefined;
   /** Updates the conversation's record from the session. */
   syncRecord(): void;
+  /** Called for a module that the agent couldn't load. */
+  addMissing(part: string): void;
 }
 
 /**
@@ -168,6 +170,7 @@ export class SessionEvents {
     if (type === 'queue_update') this.followQueue(event);
     if (type === 'session_tree' || type === 'session_switch') session.capabilityTracker.invalidateObservation();
     if (type === 'thinking_level_changed') this.followThinkingLevel(event);
+    if (type === 'extension_error' && isFilledText(event.missing)) session.addMissing(event.missing);
     if (type === 'background_changed') session.backgroundCommands = textsIn(event.backgroundCommands);
     this.attempt('timing', () => session.eventTiming.apply(event, Date.now()));
 

@@ -119,6 +119,14 @@ test('a module made in a conversation is installed if the user agrees, and works
     success: false,
     error: 'Missing or disabled dependency: counters',
   });
+
+  // And whoever opens a conversation, what didn't load.
+  writeModule(join(host.home, 'licensed'), '1.0.0', { id: 'licensed', entrypoints: { piExtensions: ['licence.mjs'] } });
+  writeFileSync(join(host.home, 'licensed', 'licence.mjs'), 'throw new Error("No licence")');
+  await command(host, 'install_module', { sourcePath: join(host.home, 'licensed') });
+  const { id } = await createConversation(host, { profile: profileWith('licensed') });
+  const { runtime } = await succeed(host, 'POST', `/api/conversations/${id}/activate`, {});
+  expect(runtime.resolvedSessionPlan.missing).toEqual(['licensed: No licence']);
   await server.close();
 });
 
