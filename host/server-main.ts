@@ -6,7 +6,7 @@ import type { Socket } from 'node:net';
 import { join, resolve } from 'node:path';
 import { boundedDiagnostics } from '../contracts/diagnostics.ts';
 import { logHostError, logHostEvent } from '../node/diagnostic-log.ts';
-import { isSilent } from '../node/drives.ts';
+import { askDrives, isSilent } from '../node/drives.ts';
 import { conflict, Failure } from '../node/failure.ts';
 import { openNativeTarget } from '../node/host-platform.ts';
 import { createApiRouter } from './api-routes.ts';
@@ -221,6 +221,8 @@ const sessions = new LiveSessionManager({
   histories,
 });
 
+// Where a drive doesn't answer, nobody can look for the real places of these.
+await askDrives(taskParents);
 const store = new WorkspaceStore(APP_PATHS.userDataDir, SESSIONS_DIR);
 const migration = new WorkspaceMigration(store, {
   agentDir: PI_AGENT_DIR,

@@ -146,7 +146,7 @@ async function waitFor(question: OpenQuestion, patienceMs: number): Promise<void
     const isCrowded = waiting.length - waiting.indexOf(waiter) > WAITING_AT_ONCE;
     const restMs = question.lastSign + (isCrowded ? PATIENCE_MS : patienceMs) - performance.now();
     if (question.isAnswered || restMs <= 0) break;
-    await Promise.race([question.answered, pause(Math.min(restMs, PATIENCE_MS), undefined, { ref: false })]);
+    await Promise.race([question.answered, pause(Math.min(restMs, PATIENCE_MS))]);
   }
   waiting.splice(waiting.indexOf(waiter), 1);
   question.isSilent = !question.isAnswered;
@@ -196,10 +196,10 @@ async function startScout(): Promise<ChildProcess> {
     scout = undefined;
     for (const question of questions.values()) question.end();
   });
-  started.unref();
-  started.channel?.unref();
   // What is sent before a program listens may be lost.
   await Promise.race([once(started, 'message'), ended]);
+  started.unref();
+  started.channel?.unref();
   return started;
 }
 

@@ -9,6 +9,7 @@ import {
   type MigrationScope,
   parseWorkspaceMigrationStructured,
 } from '../../contracts/workspace-migration.ts';
+import { isSilent } from '../../node/drives.ts';
 import { conflict } from '../../node/failure.ts';
 import { damagedFile, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { isWithin, toPosixPath } from '../../node/path.ts';
@@ -85,6 +86,7 @@ export function isInWorkspaceRoots(directory: string, scopes: readonly Migration
 
 /** Returns the entries of a workspace root, or none if it isn't available. */
 export function childrenOf(root: string): Dirent[] {
+  if (isSilent(root)) return [];
   try {
     return readdirSync(root, { withFileTypes: true });
   } catch {

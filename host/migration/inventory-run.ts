@@ -8,6 +8,7 @@ import {
   type MigrationItem,
   type MigrationScope,
 } from '../../contracts/workspace-migration.ts';
+import { isSilent } from '../../node/drives.ts';
 import { replaceFileAtomic } from '../../node/json-storage.ts';
 import { areNested, comparablePath, toPosixPath } from '../../node/path.ts';
 import {
@@ -145,8 +146,10 @@ export class InventoryRun {
         }
         ({ conversations } = manifest);
       } catch {
-        // Opening it, or choosing its folder, says what is wrong.
-        continue;
+        // Opening it, or choosing its folder, says what is wrong. On a drive that doesn't answer, everything is as before.
+        const kept = isSilent(path) ? store.lists.of(workspaceId) : undefined;
+        if (!kept) continue;
+        ({ conversations } = kept);
       }
       this.readDirectories.add(path);
       for (const { history } of conversations) {
@@ -216,7 +219,7 @@ export class InventoryRun {
 
   private takeHistory(sessionsDirectory: string, { file, key }: HistorySource, header: HistoryHeader): void {
     const path = toPosixPath(file);
-    if (!isInWorkspaceRoots(header.cwd, this.scopes)) return;
+    if (!isInWorkspaceRoots(header.cwd, this.scopes) || isSilent(header.cwd)) return;
     const entry = this.registered.get(header.cwd);
     if (!isWorkspaceHistoryKey(key)) {
       this.raiseInvalidHistory(sessionsDirectory, path, 'Invalid history key.', [header.cwd]);
@@ -294,7 +297,7 @@ export class InventoryRun {
     // The directory has a valid workspace, so there is nothing to convert.
     if (kind !== 'history' && stage !== 'published' && this.readDirectories.has(path)) return true;
     // The user's decisions remain, even while a drive is missing.
-    if (isSettled(item)) return false;
+    if (isSettled(item) || isSilent(path)) return false;
     // If the problem still exists, every run reports it again.
     if (kind === 'path') return existsSync(dirname(path));
     if (!existsSync(sessionsDirectory)) return false;
@@ -317,7 +320,7 @@ export class InventoryRun {
     for (const item of this.items.all) {
       await nextTurn();
       if (item.kind !== 'workspace' || item.stage === 'published') continue;
-      if (!existsSync(item.path)) {
+      if (!isSilent(item.path) && !existsSync(item.path)) {
         raiseIssue(item, 'workspace_missing', MISSING_FOLDER);
       }
       const own = comparablePath(item.path);

@@ -1,6 +1,7 @@
 import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promises';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { MigrationItem } from '../../contracts/workspace-migration.ts';
+import { isSilent } from '../../node/drives.ts';
 import { conflict, failureCode } from '../../node/failure.ts';
 import { UNFINISHED_LOCK_MS } from '../../node/write-lease.ts';
 import { deleteIsolatedSource } from './isolated-deletion.ts';
@@ -125,7 +126,7 @@ export class WorkspaceMigrationRunner {
     const isWaiting = (item: MigrationItem) =>
       item.state === 'pending' || item.state === 'converting' || lacksRoom(item.error?.code);
     const isSource = (item: MigrationItem) => item.kind === 'workspace' || isLate(item);
-    return items.find((item) => isSource(item) && isWaiting(item) && !tried.has(item.id))?.id;
+    return items.find((item) => isSource(item) && isWaiting(item) && !isSilent(item.path) && !tried.has(item.id))?.id;
   }
 
   report(id: string): Promise<SourceReport> {

@@ -10,6 +10,7 @@ import {
   type MigrationScope,
   type MigrationStatus,
 } from '../../contracts/workspace-migration.ts';
+import { askDrives } from '../../node/drives.ts';
 import { conflict, failureCode, messageOf } from '../../node/failure.ts';
 import { areNested, comparablePath, toPosixPath } from '../../node/path.ts';
 import { location, locationOrPath } from '../util/location.ts';
@@ -239,6 +240,7 @@ export class WorkspaceMigration {
 
   private inventory(): Promise<MigrationInventory> {
     return this.writer.whileHeld(async () => {
+      await askDrives(this.scope.workspaceRoots);
       if (existsSync(this.store.catalogFile)) await this.store.askDrives();
       const remembered = this.inventoryFile.remembered();
       const move = dataMove(remembered, this.scope.userData);

@@ -1,6 +1,7 @@
 import { accessSync, constants, existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, statSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { canBeListed, type WorkspaceCatalog, type WorkspaceEntry } from '../../contracts/workspace.ts';
+import { isSilent } from '../../node/drives.ts';
 import { conflict, failureCode } from '../../node/failure.ts';
 import { isWithin, toPosixPath } from '../../node/path.ts';
 import { sha256 } from '../../node/sha256.ts';
@@ -174,5 +175,5 @@ function isDirectory(path: string): boolean {
 }
 
 function realOrResolved(path: string): string {
-  return existsSync(path) ? realpathSync(path) : resolve(path);
+  return !isSilent(path) && existsSync(path) ? realpathSync(path) : resolve(path);
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, realpathSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { asRecord } from '../../contracts/common.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import type { SessionProfileV1 } from '../../contracts/session-profile.ts';
@@ -15,6 +15,7 @@ import {
   type WorkspaceEntry,
   type WorkspaceManifest,
 } from '../../contracts/workspace.ts';
+import { askDrives, isSilent, silentDrive, WAKING_MS } from '../../node/drives.ts';
 import { conflict, Failure } from '../../node/failure.ts';
 import { mutateJson } from '../../node/json-storage.ts';
 import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
@@ -140,6 +141,7 @@ export class WorkspaceService {
     }
     const configuration = this.configuration(input, NO_DEFAULTS);
     await validateModel(configuration.modelSpec);
+    await this.reachPlace(target);
     const place =
       target.kind === 'folder'
         ? projectFolder(target.directory, this.options)
@@ -157,6 +159,15 @@ export class WorkspaceService {
     const plan = await assemble(configuration, place.base);
     const entry = await store.reserveWorkspace(input.requestId, inputSha256, place.allocate, place.ownership);
     return this.completeNew(entry, request, plan);
+  }
+
+  private async reachPlace(target: NewWorkspace): Promise<void> {
+    const { defaultParentDirectory, expandHome } = this.options;
+    const chosen = target.kind === 'folder' ? target.directory : (target.parentDirectory ?? defaultParentDirectory);
+    const path = resolve(expandHome(chosen));
+    // Whether a folder is in or around the one for tasks is always checked.
+    await Promise.all([askDrives([path], { patienceMs: WAKING_MS }), askDrives([defaultParentDirectory])]);
+    if (isSilent(path)) throw silentDrive(path);
   }
 
   /** Returns the workspace that the folder already is, with everything that belongs to it. */
