@@ -4,6 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { asInteger, asPositiveInteger, asRecord } from '../../contracts/common.ts';
 import { childEnvironment } from '../../node/child-environment.ts';
+import { askDrives } from '../../node/drives.ts';
 import { Failure, failureCode } from '../../node/failure.ts';
 import { hostPlatform } from '../../node/host-platform.ts';
 import { isWithin, toPosixPath } from '../../node/path.ts';
@@ -190,9 +191,12 @@ export async function workspaceProcessInventory(
 ): Promise<WorkspaceProcessInventory> {
   const directory = realpathSync(workspace);
   const processes: WorkspaceProcessInventory['processes'] = [];
-  for (const { pid, cwd } of parseInventory(await askInventory(pythonCommand))) {
-    // Linux reports real paths. Looking at a folder of somebody else's program may take forever, because its drive hangs.
-    const isElsewhere = process.platform === 'linux' && cwd !== null && !isWithin(directory, cwd);
+  const found = parseInventory(await askInventory(pythonCommand));
+  // Linux reports real paths. Looking at a folder of somebody else's program may take forever, because its drive hangs.
+  const isLinux = process.platform === 'linux';
+  if (!isLinux) await askDrives(new Set(found.flatMap(({ cwd }) => cwd ?? [])));
+  for (const { pid, cwd } of found) {
+    const isElsewhere = isLinux && cwd !== null && !isWithin(directory, cwd);
     const place = pid === process.pid || cwd === null || isElsewhere ? undefined : realPath(cwd);
     if (place === undefined || !isWithin(directory, place)) continue;
     const observed = await observeProcess(pid, pythonCommand);
