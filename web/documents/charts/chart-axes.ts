@@ -1,4 +1,4 @@
-import type { Chart, Plot, ValueAxis } from './chart-reader.ts';
+import type { Chart, ChartSeries, Plot, ValueAxis } from './chart-reader.ts';
 import { type Box, cutApart, Labels, LINE, line, round, text, widthOf, wrap } from './chart-shapes.ts';
 
 /** Draws bars, lines, areas and points between their axes, with labels that don't overlap. */
@@ -251,9 +251,7 @@ function drawLines(
     .map((series, number) => {
       const { color, hasLine, hasMarks } = series;
       const points = (spans[number] ?? []).flatMap((span, index) => {
-        // Only a series without any places is numbered.
-        const value = series.places.length > 0 ? series.places[index] : index + 1;
-        const place = plot.kind === 'scatter' ? places.beyond(value ?? Number.NaN) : x(index);
+        const place = plot.kind === 'scatter' ? places.beyond(placeOf(series, index) ?? Number.NaN) : x(index);
         const y = span && (plot.kind === 'area' ? scale.at(span[1]) : scale.beyond(span[1]));
         // A logarithmic axis has no place for zero.
         if (!span || !Number.isFinite(y) || !Number.isFinite(place)) return [];
@@ -298,10 +296,14 @@ function within({ x, y, width, height }: Box, drawing: string): string {
   return `<svg x="${round(x)}" y="${round(y)}" width="${round(width)}" height="${round(height)}" viewBox="${place} ${size}">${drawing}</svg>`;
 }
 
+/** Only the points of a series without any places are numbered. */
+function placeOf({ places }: ChartSeries, index: number): number | undefined {
+  return places.length > 0 ? places[index] : index + 1;
+}
+
 function placeTicks(plots: readonly Plot[]): number[] {
-  const places = plots.flatMap(({ series }) =>
-    series.flatMap(({ places }) => places.filter((place) => place !== undefined)),
-  );
+  const scattered = plots.flatMap(({ kind, series }) => (kind === 'scatter' ? series : []));
+  const places = scattered.flatMap((series) => series.values.flatMap((_, index) => placeOf(series, index) ?? []));
   return niceTicks(plots[0]?.placeAxis ?? { minimum: undefined, maximum: undefined }, places);
 }
 

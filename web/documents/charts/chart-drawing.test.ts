@@ -97,8 +97,8 @@ test('a chart with two axes names both, and its line stops where nothing was cou
 });
 
 /** Returns how far each mark is from the left edge and from the lower one, as shares of the plot. */
-function marksOn(placeAxis: Partial<ValueAxis>, valueAxis: Partial<ValueAxis>): number[][] {
-  const series = { ...plain, color: 'c0', places: [1, 10, 1_000], values: [10, 100, 1], hasMarks: true };
+function marksOn(placeAxis: Partial<ValueAxis>, valueAxis: Partial<ValueAxis>, places = [1, 10, 1_000]): number[][] {
+  const series = { ...plain, color: 'c0', places, values: [10, 100, 1], hasMarks: true };
   const plot: Plot = {
     ...{ kind: 'scatter', series: [series], isHorizontal: false, stacking: 'none', hole: 0 },
     axis: { ...axis, hasGrid: true, ...valueAxis },
@@ -140,6 +140,10 @@ test.each<[string, Partial<ValueAxis>, Partial<ValueAxis>, number[][]]>([
   ['axes that leave out points', { minimum: 0, maximum: 100 }, { minimum: 0, maximum: 50 }, [[0.01, 0.2]]],
 ])('points lie at their values on %s', (_, placeAxis, valueAxis, marks) => {
   expect(marksOn(placeAxis, valueAxis)).toEqual(marks);
+});
+
+test('points that have only values lie at 1, 2 and 3', () => {
+  expect(marksOn({}, {}, []).map(([place]) => place)).toEqual([0.33, 0.67, 1]);
 });
 
 test('a chart of rings shows every series', () => {
