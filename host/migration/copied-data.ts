@@ -72,12 +72,7 @@ export async function separateCopy(store: WorkspaceStore, move: DataMove): Promi
   };
   await Promise.all(Array.from({ length: FOLLOWED_AT_ONCE }, followHistories));
   const own = entries.flatMap((entry) => copiedEntry(store, entry, move) ?? []);
-  const ids = new Set(own.map(({ workspaceId }) => workspaceId));
-  closed.separate(
-    move,
-    own,
-    entries.filter(({ workspaceId }) => !ids.has(workspaceId)),
-  );
+  closed.separate(move, own, entries);
   await store.relist(own);
 }
 

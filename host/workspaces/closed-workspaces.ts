@@ -1,8 +1,11 @@
-import { join } from 'node:path';
+import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { WorkspaceEntry } from '../../contracts/workspace.ts';
 import { conflict, type Failure } from '../../node/failure.ts';
 import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { isSamePath, toPosixPath } from '../../node/path.ts';
+import { mayBeAway } from '../util/remembered-place.ts';
 import { workspaceCreationDigest } from '../util/workspace-metadata.ts';
 
 type Entries = readonly WorkspaceEntry[];
@@ -35,11 +38,24 @@ export class ClosedWorkspaces {
     });
   }
 
-  /** Closes the others. `own` is the list that the copy will have. */
-  separate({ from, to }: CopiedData, own: Entries, others: Entries): void {
+  /** Whether the original works in this folder, of which the copy has one of its own. */
+  isOriginals(folder: string, workspaceId: string): boolean {
+    const known = asRecord(asRecord(this.read().originals)?.[toPosixPath(folder)]);
+    const { original } = known?.workspaceId === workspaceId ? known : {};
+    if (typeof original !== 'string' || isSamePath(original, dirname(this.file))) return false;
+    return existsSync(original) || mayBeAway(original);
+  }
+
+  /** Closes what isn't in `own`, the list that the copy will have. */
+  separate({ from, to }: CopiedData, own: Entries, entries: Entries): void {
+    const copied = new Set(own.map(({ workspaceId }) => workspaceId));
     const all = new Map(this.all().map((closed) => [closed.workspaceId, closed]));
-    for (const { workspaceId, path } of others) all.set(workspaceId, { workspaceId, path, original: from });
-    this.write([...all.values()], workspaceCreationDigest([from, to, own]));
+    const originals = { ...asRecord(this.read().originals) };
+    for (const { workspaceId, path } of entries) {
+      if (copied.has(workspaceId)) originals[path] = { workspaceId, original: from };
+      else all.set(workspaceId, { workspaceId, path, original: from });
+    }
+    this.write([...all.values()], { separated: workspaceCreationDigest([from, to, own]), originals });
   }
 
   /** Whether this is the list of a copy that was already separated from its original. */
@@ -50,12 +66,12 @@ export class ClosedWorkspaces {
   forget(workspaceId: string): void {
     const all = this.all();
     const others = all.filter((closed) => closed.workspaceId !== workspaceId);
-    if (others.length < all.length) this.write(others, this.read().separated);
+    if (others.length < all.length) this.write(others, this.read());
   }
 
-  private write(closed: readonly ClosedWorkspace[], separated: unknown): void {
+  private write(closed: readonly ClosedWorkspace[], { separated, originals }: JsonRecord): void {
     const workspaces = closed.map(({ workspaceId, path, original }) => [workspaceId, { path, original }]);
-    writeJsonAtomic(this.file, { schemaVersion: 1, separated, workspaces: Object.fromEntries(workspaces) });
+    writeJsonAtomic(this.file, { schemaVersion: 1, separated, originals, workspaces: Object.fromEntries(workspaces) });
   }
 
   private read(): JsonRecord {

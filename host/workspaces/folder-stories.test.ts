@@ -133,6 +133,13 @@ test.each(stories)('story %i: every conversation stays with its folder, and ever
       home.folders.push(copy);
       await choose(home, copy);
     },
+    async trespass(home) {
+      // Another home's workspace is refused, also if both were one once. Whoever has lost the own records may need it.
+      if (home.folders.some((own) => own.talks.size > 0 && !hasRecords(own))) return;
+      const others = homes.flatMap(({ folders }) => folders).filter((other) => !home.folders.includes(other));
+      const used = others.filter(({ path }) => markIn(path) === path);
+      if (used.length > 0) await expect(talkIn(home.store, pick(used).path, newName('talk'))).rejects.toThrow();
+    },
     async restart(home) {
       home.store = await started(home.path);
     },
@@ -311,6 +318,11 @@ function serviceOf(store: WorkspaceStore): WorkspaceService {
 
 function hasRecords({ path }: Folder): boolean {
   return existsSync(join(path, '.brelk/workspace.json'));
+}
+
+function markIn(folder: string): unknown {
+  const mark = join(folder, '.brelk/workspace-owner.json');
+  return existsSync(mark) ? JSON.parse(readFileSync(mark, 'utf8')).workspace : undefined;
 }
 
 function digestOf(folder: string): string {

@@ -82,7 +82,7 @@ export function presentPath(directory: string, path: string): string {
 }
 
 /** Returns where the mark says that the folder was, and where it was when the mark was written. */
-function formerPlacesOf(directory: string): string[] {
+export function formerPlacesOf(directory: string): string[] {
   const { formerPlaces, workspace } = markIn(directory);
   const places = [...(Array.isArray(formerPlaces) ? formerPlaces : []), workspace];
   return [...new Set(places.filter((place) => typeof place === 'string'))];

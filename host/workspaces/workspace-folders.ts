@@ -22,6 +22,7 @@ import type { FormerWorkspaces } from './former-workspaces.ts';
 import { historyFile } from './history-binding.ts';
 import type { KeptLists } from './kept-lists.ts';
 import type { LiveDirectories } from './live-directories.ts';
+import { formerPlacesOf } from './reserved-directory.ts';
 
 /**
  * Says which workspace a folder is. People rename, copy, clean and restore their folders, so the folder's own records
@@ -52,13 +53,13 @@ export class WorkspaceFolders {
   private readonly sessionsDirectory: string;
   private readonly former: FormerWorkspaces;
   private readonly lists: Pick<KeptLists, 'ofFolder'>;
-  private readonly closed: Pick<ClosedWorkspaces, 'all'>;
+  private readonly closed: Pick<ClosedWorkspaces, 'all' | 'isOriginals'>;
 
   constructor(
     sessionsDirectory: string,
     former: FormerWorkspaces,
     lists: Pick<KeptLists, 'ofFolder'>,
-    closed: Pick<ClosedWorkspaces, 'all'>,
+    closed: Pick<ClosedWorkspaces, 'all' | 'isOriginals'>,
   ) {
     this.sessionsDirectory = sessionsDirectory;
     this.former = former;
@@ -88,6 +89,7 @@ export class WorkspaceFolders {
   /** Says whose records these are. They are in the folder, or were when it was copied. */
   identifyRecords(folder: string, records: WorkspaceManifest, entries: Entries): FolderIdentity {
     const { id } = records;
+    if (this.closed.isOriginals(folder, id)) throw somebodyElses(folder);
     const entry = entries.find(({ workspaceId }) => workspaceId === id);
     if (entry?.state === 'creating') {
       throw conflict('workspace_migration_required', 'Workspace is not ready; open its migration report.');
@@ -99,7 +101,14 @@ export class WorkspaceFolders {
     const named = this.namedFolders(records, entries);
     const places = [...new Set([...(entry ? [entry.path] : []), ...named])].filter((place) => place !== folder);
     assertAnswering(places);
-    if (places.some((place) => hasRecords(place, id) && !leadsTo(place, id, folder))) return { kind: 'copy', records };
+    const original = places.find((place) => hasRecords(place, id) && !leadsTo(place, id, folder));
+    if (original !== undefined) {
+      // If its mark names a place where the original never was, the copy is in use with other data, as in a copied home.
+      const marked = placeInMark(folder);
+      if (marked !== undefined && ![original, ...formerPlacesOf(original)].includes(marked))
+        throw somebodyElses(folder);
+      return { kind: 'copy', records };
+    }
     // Whoever takes a workspace off the list says that its folder is gone, even if nobody can see that.
     if (entry || this.former.stateOf(id) === undefined) {
       if (!entry && named.length === 0) throw somebodyElses(folder);
