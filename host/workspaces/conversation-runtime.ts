@@ -323,22 +323,22 @@ export class ConversationRuntime implements DirectoryRuntime {
   }
 
   private async writeRecord(instance: ConversationInstance): Promise<void> {
-    const { session, failure, started } = instance;
+    const { session } = instance;
     const { store } = this.options;
     const isCurrent = () => this.current(session);
     try {
-      await store.reach(session.conversationId, this.isStopping ? PATIENCE_MS : WAKING_MS);
+      const seen = await store.reach(session.conversationId, this.isStopping ? PATIENCE_MS : WAKING_MS);
       if (!isCurrent()) return;
-      const { directory, manifest, conversation } = store.findConversation(session.conversationId);
-      const update: RuntimeUpdate = {
-        state: failure ? 'start-failed' : started ? 'ready' : conversation.state,
-        history: failure
-          ? conversation.history
-          : { key: conversation.history.key, headerId: store.inspectHistory(directory, conversation).headerId },
-        modelSpec: session.modelSpec || conversation.modelSpec,
-        lastStartFailure: failure ?? (started ? null : conversation.lastStartFailure),
-      };
-      // This runs after every answer of the agent, and most answers change nothing.
+      // This runs after every answer of the agent, and most answers change nothing. Then another drive, which may hang at
+      // any moment, isn't needed again.
+      if (seen.size > 0) {
+        const known = store.findConversation(session.conversationId, store.liveDirectories(seen));
+        const isSame = known.conversation.name === session.sessionName;
+        if (isSame && isRecorded(this.updateFrom(instance, known), known.conversation)) return;
+      }
+      const target = store.findConversation(session.conversationId);
+      const { manifest, conversation } = target;
+      const update = this.updateFrom(instance, target);
       if (!isRecorded(update, conversation)) {
         await store.updateRuntime(manifest.id, conversation.id, update, isCurrent);
       }
@@ -351,6 +351,21 @@ export class ConversationRuntime implements DirectoryRuntime {
       logHostError('conversation_state_sync_failed', error, { conversationId, sessionId });
       throw error;
     }
+  }
+
+  private updateFrom(
+    { session, failure, started }: ConversationInstance,
+    { directory, conversation }: ConversationTarget,
+  ): RuntimeUpdate {
+    const { key } = conversation.history;
+    return {
+      state: failure ? 'start-failed' : started ? 'ready' : conversation.state,
+      history: failure
+        ? conversation.history
+        : { key, headerId: this.options.store.inspectHistory(directory, conversation).headerId },
+      modelSpec: session.modelSpec || conversation.modelSpec,
+      lastStartFailure: failure ?? (started ? null : conversation.lastStartFailure),
+    };
   }
 
   /** Completes every stop, whoever began it. If this fails, the same stop can be tried again. */

@@ -112,8 +112,8 @@ export class WorkspaceHost {
     });
   }
 
-  reach(conversationId: string): Promise<void> {
-    return this.collaborators.store.reach(conversationId);
+  async reach(conversationId: string): Promise<void> {
+    await this.collaborators.store.reach(conversationId);
   }
 
   /** Waits for the drives at which a request with this path will look. */

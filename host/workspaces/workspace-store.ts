@@ -119,18 +119,23 @@ export class WorkspaceStore {
     await askDrives(folders, options);
   }
 
-  /** Must come before anything that looks at a conversation's folder. If its drive is asleep, this waits for it. */
-  async reach(conversationId: string, patienceMs = WAKING_MS): Promise<void> {
+  /**
+   * Must come before anything that looks at a conversation's folder. If its drive is asleep, this waits for it. Returns
+   * what that drive has just said, for those who only compare.
+   */
+  async reach(conversationId: string, patienceMs = WAKING_MS): Promise<LiveDirectories['seen']> {
     const own = this.ownWorkspace(conversationId);
     if (own) await askDrives([own.path], { patienceMs, withRecords: true });
-    if (own && (isSilent(own.path) || this.namedConversations(own.path).has(conversationId))) return;
+    const seen = lastSeen(own ? [own.path] : []);
+    if (own && (isSilent(own.path) || this.namedConversations(own.path, seen).has(conversationId))) return seen;
     await this.askDrives({ withRecords: true });
     if (this.holders(conversationId).length === 0) await this.askDrives({ patienceMs });
+    return new Map();
   }
 
   /** Returns the places of all workspaces, for code that reads several of them at once. */
-  liveDirectories(): LiveDirectories {
-    return new LiveDirectories(this.catalog().entries);
+  liveDirectories(seen?: LiveDirectories['seen']): LiveDirectories {
+    return new LiveDirectories(this.catalog().entries, seen);
   }
 
   /** Also for code that reads several workspaces, but only to show them: it may be some seconds old when it is used. */
@@ -286,7 +291,7 @@ export class WorkspaceStore {
     const shared = new Set<string>();
     for (const { state, path } of this.catalog().entries) {
       if (state !== 'ready') continue;
-      for (const id of this.namedConversations(path, live)) (named.has(id) ? shared : named).add(id);
+      for (const id of this.namedConversations(path, live?.seen)) (named.has(id) ? shared : named).add(id);
     }
     return shared;
   }
@@ -296,9 +301,9 @@ export class WorkspaceStore {
    * among hundreds of workspaces, only the manifest that mentions it is parsed completely, and the others are read
    * again only if they have changed.
    */
-  private namedConversations(directory: string, live?: LiveDirectories): ReadonlySet<string> {
-    const seen = live?.seen.get(directory)?.records;
-    if (seen) return new Set(seen.match(CONVERSATION_IDS));
+  private namedConversations(directory: string, seen?: LiveDirectories['seen']): ReadonlySet<string> {
+    const records = seen?.get(directory)?.records;
+    if (records) return new Set(records.match(CONVERSATION_IDS));
     const file = join(directory, WORKSPACE_MANIFEST);
     if (isSilent(directory)) return this.lastNamed.get(file)?.ids ?? new Set();
     try {
