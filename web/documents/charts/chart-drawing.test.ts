@@ -159,3 +159,12 @@ test('letters leave room for the values of a small chart', () => {
   const chart = { title: 'Vehicles an hour', legend: undefined, plots: [plot], categoryTitle: 'Month', scale: 3 };
   expect(drawChart(chart, 200, 130, []).match(/height="[1-9][^>]*fill="c0"/g)).toHaveLength(2);
 });
+
+test('letters leave room for the slices of a small pie', () => {
+  const names = ['Private cars', 'Bus and metro', 'Bicycles'];
+  const series = [{ ...plain, categories: names, values: [46, 27, 12], labels: names }];
+  const plot: Plot = { kind: 'pie', series, axis, isHorizontal: false, stacking: 'none', hole: 0 };
+  const svg = drawChart({ title: 'Trips', legend: 'b', plots: [plot], categoryTitle: '', scale: 2 }, 400, 300, []);
+  const [radius = 0, scale = 0] = [/A([\d.]+)/, /scale\(([\d.]+)/].map((pattern) => Number(pattern.exec(svg)?.[1]));
+  expect(2 * radius * scale).toBeGreaterThan(100);
+});

@@ -9,6 +9,8 @@ const PADDING = 12;
 const TITLE_FONT = 14;
 const MOST_TITLE_LINES = 4;
 const SMALLEST_SCALE = 0.3;
+/** A pie with its title, legend and labels needs this much room, so its letters are only larger where there is more. */
+const PIE_ROOM = 300;
 /** How wide the labels beside a pie may at least become. */
 const LABEL_ROOM = 90;
 const MOST_LABEL_LINES = 6;
@@ -18,6 +20,9 @@ export const CHART_GROUND = 'chart-ground';
 export const CLEAR_GROUND = 'clear-ground';
 
 export function drawChart(chart: Chart, fullWidth: number, fullHeight: number, accents: readonly string[]): string {
+  const largest =
+    chart.plots[0]?.kind === 'pie' ? Math.max(1, Math.min(fullWidth, fullHeight) / PIE_ROOM) : chart.scale;
+  if (chart.scale > largest) return drawChart({ ...chart, scale: largest }, fullWidth, fullHeight, accents);
   const [width, height] = [fullWidth / chart.scale, fullHeight / chart.scale];
   const ground = chart.isOpaque ? '' : ` class="${CHART_GROUND}${chart.isClear ? ` ${CLEAR_GROUND}` : ''}"`;
   const parts = [

@@ -146,18 +146,21 @@ export function readChart(xml: Document, accents: readonly string[]): Chart | un
   const look = childOf(xml.documentElement, 'spPr');
   const [only, ...others] = plots.flatMap(({ series }) => series);
   const hasNoTitle = settingOf(chart, 'autoTitleDeleted') === '1';
-  const position = settingOf(childOf(chart, 'legend'), 'legendPos') ?? 'r';
+  const legend = childOf(chart, 'legend');
+  const position = settingOf(legend, 'legendPos') ?? 'r';
+  // Pies have no axis.
+  const lettered = categoryAxis ?? legend ?? area.getElementsByTagNameNS(CHART, 'dLbls')[0];
   return {
     // A chart without a title takes the name of its only series.
     title: textIn(childOf(chart, 'title')) || (only && others.length === 0 && !hasNoTitle ? only.name : ''),
-    legend: childOf(chart, 'legend') && (/^[lrtb]$/.test(position) ? (position as 'r') : 'r'),
+    legend: legend && (/^[lrtb]$/.test(position) ? (position as 'r') : 'r'),
     plots,
     categoryTitle: textIn(childOf(categoryAxis, 'title')),
     isOpaque: childOf(look, 'solidFill') !== undefined,
     isClear: childOf(look, 'noFill') !== undefined,
     scale: Math.min(
       3,
-      Math.max(0.8, (lettersIn(categoryAxis) ?? lettersIn(xml.documentElement) ?? USUAL_LETTERS) / USUAL_LETTERS),
+      Math.max(0.8, (lettersIn(lettered) ?? lettersIn(xml.documentElement) ?? USUAL_LETTERS) / USUAL_LETTERS),
     ),
   };
 }
