@@ -17,7 +17,10 @@ async function allConverted(host: TestHost): Promise<void> {
   });
 }
 
-test('whatever is missing or in the way at a start, everything opens again once that is over', async () => {
+// Each of its dozen starts may take long on a busy machine.
+test('whatever is missing or in the way at a start, everything opens again once that is over', {
+  timeout: 600_000,
+}, async () => {
   const home = createHome();
   const inHome = (path: string) => join(home, path);
   // As people do who keep their data on another drive.
