@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, realpathSync } from 'node:fs';
-import { dirname, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { parseJsonRecord } from '../../contracts/common.ts';
 import { isSettled, type MigrationItem } from '../../contracts/workspace-migration.ts';
@@ -55,8 +55,9 @@ export async function convertWorkspace(
   assertConvertible(context, item);
   try {
     const lease = context.gate.takeMaintenance(item.path, String(item.workspaceId));
-    const convert = async (source: MigrationItem) => {
-      await assertWorkspaceProcessesStopped(source.path, context.pythonCommand);
+    const convert = async (found: MigrationItem) => {
+      await assertWorkspaceProcessesStopped(found.path, context.pythonCommand);
+      const source = await withoutDeleted(context, found);
       const prepared = await prepare(context, source);
       if (!prepared) return current();
       await writeOutputs(context, source, prepared);
@@ -80,6 +81,16 @@ export async function convertWorkspace(
     if (!isPassing(error)) await recordFailure(context, id, error);
     throw error;
   }
+}
+
+/** Somebody may have deleted conversations with the earlier version since they were found. */
+async function withoutDeleted({ migration }: MigrationContext, item: MigrationItem): Promise<MigrationItem> {
+  const { id, stage, sessionsDirectory, histories } = item;
+  const isThere = ({ key }: { key: string }) => existsSync(join(sessionsDirectory, key));
+  if (stage !== 'inventory' || !existsSync(sessionsDirectory) || histories.every(isThere)) return item;
+  return migration.updateItem(id, (stored) => {
+    stored.histories = stored.histories.filter(isThere);
+  });
 }
 
 function assertConvertible({ migration }: MigrationContext, item: MigrationItem): void {

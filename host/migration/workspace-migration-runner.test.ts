@@ -501,6 +501,11 @@ test.each<[string, (directory: string) => void, conversations: string[][]]>([
     [['Count them', 'Draw them']],
   ],
   ['its records are gone', (directory) => rmSync(join(directory, '.brelk'), { recursive: true }), [[]]],
+  [
+    'its conversation is deleted',
+    (directory) => rmSync(join(data.store.sessionsDirectory, `${basename(directory)}-0.jsonl`)),
+    [],
+  ],
 ])('a killed conversion begins anew if its folder has changed since: %s', async (_, change, conversations) => {
   for (const last of [0, 1, 2, 3]) {
     const directory = legacyFolder(`task${last}`, [[asked('Count them', 5, { attachmentIds: [upload.id] })]]);
