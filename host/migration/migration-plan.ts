@@ -4,6 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type CitationRegistry, parseCitationRegistryStructured } from '../../contracts/citation.ts';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { contentText } from '../../contracts/content-text.ts';
+import { list } from '../../contracts/parser-kit.ts';
 import { selectCurrentSessionBranch } from '../../contracts/session.ts';
 import {
   PLATFORM_NAMES,
@@ -165,6 +166,7 @@ class Planning {
     const { version, workspace } = asRecord(this.readIfValid(OWNER_MARKER)) ?? {};
     if (version === 1 && this.isOwnPath(workspace)) this.isManaged = true;
     this.readMetadata(ATTACHMENT_INDEX);
+    if (this.input.isLate) this.addFormerUploads();
     for (const file of [CANVAS_CONTEXTS, TIMING_RECORDS, GEO_MESSAGE_REFS]) this.readIfValid(file);
     for (const file of geoRecordPaths(directory)) {
       this.readIfValid(file);
@@ -288,6 +290,17 @@ class Planning {
     const message = 'Original plan is preserved; this history has no verified v3 plan and cannot activate.';
     this.notes.push({ code, file, message });
     return undefined;
+  }
+
+  /**
+   * The history may have been away when the folder was taken over, or named another path. Then only the backup still says
+   * which uploads belong to its messages.
+   */
+  private addFormerUploads(): void {
+    const index = asRecord(this.metadata.get(ATTACHMENT_INDEX));
+    const former = asRecord(this.readIfValid(`${BACKUPS}/${ATTACHMENT_INDEX}`));
+    const messageRefs = [former, index].flatMap((version) => list(version?.messageRefs) ?? []);
+    if (index) this.metadata.set(ATTACHMENT_INDEX, { ...index, messageRefs });
   }
 
   private async readCitations(workspaceId: string): Promise<{ registryId: string; converted?: CitationRegistry }> {

@@ -409,6 +409,26 @@ test('if a home has another path, one start with a link at the former one brings
   expect(conversation && data.store.inspectHistory(directory, conversation).sessionFile).toContain('Junction-0');
 });
 
+test('a folder that has opened without the conversations from its former path gets them with their uploads', async () => {
+  const row = asked('Count them', 5, { attachmentIds: [upload.id] });
+  const directory = legacyFolder('Junction', [[row], [asked('Draw them', 9)]]);
+  const former = join(data.root, 'former');
+  const history = join(data.store.sessionsDirectory, 'Junction-0.jsonl');
+  writeFile(history, readFileSync(history, 'utf8').replace(place(), join(former, 'tasks')));
+  const { workspaceId } = await inventoried(directory);
+  const names = async () => {
+    await runner.convertPending();
+    return data.store.readWorkspace(String(workspaceId)).manifest.conversations;
+  };
+  expect(await names()).toMatchObject([{ name: 'Draw them' }]);
+  symlinkSync(data.root, former);
+  startHost();
+  await migration.initialize();
+  const [, found] = await names();
+  expect(found?.name).toBe('Count them');
+  expect(readAttachmentMessageRefs(directory, String(found?.id))).toMatchObject([{ attachmentIds: [upload.id] }]);
+});
+
 test('the user may retry something that has been settled meanwhile', async () => {
   mkdirSync(place(), { recursive: true });
   mkdirSync(join(data.root, '.brelk'));
