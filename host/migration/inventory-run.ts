@@ -49,6 +49,8 @@ export class InventoryRun {
   /** The directories of the workspaces that could be read, and the files of the histories that they name. */
   private readonly readDirectories = new Set<string>();
   private readonly namedHistories = new Set<string>();
+  /** The files of the other histories that could be read. */
+  private readonly soundHistories = new Set<string>();
 
   /** `isCopy` says whether the data was just copied, and the original is still there. */
   constructor(owner: InventoryOwner, isCopy = false) {
@@ -201,6 +203,7 @@ export class InventoryRun {
         this.raiseInvalidHistory(sessionsDirectory, path, error, protectedPathsOf(error));
         continue;
       }
+      this.soundHistories.add(path);
       this.takeHistory(sessionsDirectory, source, header);
     }
   }
@@ -301,9 +304,12 @@ export class InventoryRun {
     // If the problem still exists, every run reports it again.
     if (kind === 'path') return existsSync(dirname(path));
     if (!existsSync(sessionsDirectory)) return false;
-    if (kind === 'history') return !existsSync(path) || this.namedHistories.has(path);
+    if (kind === 'history') {
+      const isRepaired = histories.length === 0 && this.soundHistories.has(path);
+      return isRepaired || !existsSync(path) || this.namedHistories.has(path);
+    }
     // Either nothing refers to the directory any more, or it has become the user's own.
-    const isUnmarked = existsSync(path) ? !existsSync(join(path, '.brelk')) : histories.length > 0;
+    const isUnmarked = !existsSync(join(path, '.brelk'));
     return (
       stage === 'inventory' && isUnmarked && histories.every(({ key }) => !existsSync(join(sessionsDirectory, key)))
     );

@@ -359,6 +359,15 @@ test.each<[string, (directory: string) => () => unknown]>([
     },
   ],
   [
+    'has a conversation that was begun through a link',
+    (directory) => {
+      symlinkSync(directory, place('link'));
+      const header = { type: 'session', id: 'linked', cwd: place('link') };
+      writeFile(join(data.store.sessionsDirectory, 'linked.jsonl'), `${JSON.stringify(header)}\n`);
+      return () => rmSync(place('link'));
+    },
+  ],
+  [
     'was linked',
     (directory) => {
       symlinkSync(directory, place('link'));
