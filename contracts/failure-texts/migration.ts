@@ -127,8 +127,8 @@ export const MIGRATION_FAILURES = [
     'This folder overlaps another one of an earlier version: {{path}}. If you isolate one of them, the other opens.',
   ],
   [
-    '这是指向旧版本文件夹的链接。请将文件夹本身放到该处；或隔离此链接，然后为新会话选择该文件夹。',
-    'This is a link to a folder of an earlier version. Put the folder itself in its place, or isolate the link and choose the folder for a new conversation.',
+    '这是指向旧版本文件夹的链接。请隔离此链接，然后将 BRELK_PROJECTS_DIR 设为 {{parent}} 启动一次，该文件夹及其会话便会一并接管。',
+    'This is a link to a folder of an earlier version. Isolate the link, and start once with BRELK_PROJECTS_DIR naming {{parent}}: that takes the folder over with its conversations.',
   ],
   [
     '这是一个链接。请将存放历史的文件夹本身放到该处。',
@@ -173,6 +173,10 @@ export const MIGRATION_FAILURES = [
   [
     '此文件夹的会话仍指向其原来的位置。请在 {{from}} 创建指向 {{to}} 的链接，然后重新启动。启动之后即不再需要该链接。',
     'The conversations of this folder still name its former place. Create a link at {{from}} that leads to {{to}}, and start again. After that start, the link is no longer needed.',
+  ],
+  [
+    '此文件夹的会话仍使用其原来的名称。请将它改名为 {{name}}，然后重新启动。启动之后可以使用任何名称。',
+    'The conversations of this folder still have its former name. Rename it to {{name}}, and start again. After that start, it can have any name.',
   ],
   [
     '无法证明此文件夹曾是工作区。请重命名其隐藏文件夹 .brelk 后为新会话选择它，或将其隔离。',

@@ -220,14 +220,19 @@ class Planning {
     };
   }
 
-  /** The home may have another path now, for example on a new computer. Then no history names the folder either. */
+  /** The folder or its home may have another path now, for example on a new computer. Then no history names it either. */
   private unproven(former: unknown): Failure {
     let [from, to] = [typeof former === 'string' ? former : '', this.item.path];
     while (basename(from) === basename(to) && from !== dirname(from)) [from, to] = [dirname(from), dirname(to)];
-    const message =
-      from && to !== this.item.path && !existsSync(from)
-        ? `The conversations of this folder still name its former place. Create a link at ${from} that leads to ${to}, and start again. After that start, the link is no longer needed.`
-        : 'Nothing proves that this folder was a workspace. Choose it for a new conversation, after renaming its hidden folder .brelk, or isolate it.';
+    let message =
+      'Nothing proves that this folder was a workspace. Choose it for a new conversation, after renaming its hidden folder .brelk, or isolate it.';
+    if (from && !existsSync(from)) {
+      if (to !== this.item.path) {
+        message = `The conversations of this folder still name its former place. Create a link at ${from} that leads to ${to}, and start again. After that start, the link is no longer needed.`;
+      } else if (dirname(from) === dirname(to)) {
+        message = `The conversations of this folder still have its former name. Rename it to ${basename(from)}, and start again. After that start, it can have any name.`;
+      }
+    }
     return conflict('workspace_ownership_unproven', message);
   }
 

@@ -418,6 +418,18 @@ test('if a home has another path, one start with a link at the former one brings
   expect(conversation && data.store.inspectHistory(directory, conversation).sessionFile).toContain('Junction-0');
 });
 
+test('a folder with another name says its former one, under which it is taken over', async () => {
+  const directory = legacyFolder('Junction', [[asked('Count them', 5)]]);
+  renameSync(directory, place('Crossing'));
+  const { id } = await inventoried(place('Crossing'));
+  await runner.convertPending();
+  expect(current(id)?.error?.message).toContain('Rename it to Junction,');
+  renameSync(place('Crossing'), directory);
+  await migration.initialize();
+  await runner.convertPending();
+  expect(migration.read().items).toMatchObject([{ path: directory, state: 'ready' }]);
+});
+
 test('a folder that has opened without the conversations from its former path gets them with their uploads', async () => {
   const row = asked('Count them', 5, { attachmentIds: [upload.id] });
   const directory = legacyFolder('Junction', [[row], [asked('Draw them', 9)]]);
