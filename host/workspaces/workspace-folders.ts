@@ -3,7 +3,7 @@ import { existsSync, lstatSync, readdirSync, type Stats, statSync } from 'node:f
 import { readdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { asRecord, parseJsonRecord } from '../../contracts/common.ts';
+import { asRecord, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
 import {
   parseWorkspaceManifestStructured,
   type WorkspaceEntry,
@@ -104,7 +104,7 @@ export class WorkspaceFolders {
     const original = places.find((place) => hasRecords(place, id) && !leadsTo(place, id, folder));
     if (original !== undefined) {
       // If its mark names a place where the original never was, the copy is in use with other data, as in a copied home.
-      const marked = placeInMark(folder);
+      const marked = placeInMark(folder, id);
       if (marked !== undefined && ![original, ...formerPlacesOf(original)].includes(marked))
         throw somebodyElses(folder);
       return { kind: 'copy', records };
@@ -413,10 +413,12 @@ function infoOf(folder: string): Stats {
   }
 }
 
-function placeInMark(folder: string): string | undefined {
+/** A killed creation leaves the mark of another workspace than the one whose records are there. */
+function placeInMark(folder: string, workspaceId?: string): string | undefined {
   try {
-    const { workspace } = readFolderRecord(join(folder, '.brelk/workspace-owner.json'), { workspace: undefined });
-    return typeof workspace === 'string' ? workspace : undefined;
+    const mark = readFolderRecord<JsonRecord>(join(folder, '.brelk/workspace-owner.json'), {});
+    const isOwn = workspaceId === undefined || mark.workspaceId === workspaceId;
+    return isOwn && typeof mark.workspace === 'string' ? mark.workspace : undefined;
   } catch {
     return undefined;
   }
