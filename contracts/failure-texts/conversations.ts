@@ -17,8 +17,8 @@ export const CONVERSATION_FAILURES = [
   ['会话已删除或正在删除。', 'Conversation has been deleted or is being deleted.'],
   ['会话正在删除。', 'Conversation is being deleted.'],
   [
-    '此会话的历史缺失：{{file}}。请从备份中恢复，或删除该会话。',
-    'The history of this conversation is missing: {{file}}. Restore it from a backup, or delete the conversation.',
+    '此会话的历史缺失：{{file}}。如果它是在这些数据的副本中开始的，请在那里打开；否则请从备份中恢复，或删除该会话。',
+    'The history of this conversation is missing: {{file}}. If it was begun in a copy of this data, open it there. Otherwise restore it from a backup, or delete the conversation.',
   ],
   [
     '存放历史的文件夹缺失：{{folder}}。如果它在外接驱动器上，请连接该驱动器；否则请从备份中恢复。',

@@ -147,7 +147,7 @@ function missing(file: string): Failure {
   return conflict(
     'history_missing',
     existsSync(folder)
-      ? `The history of this conversation is missing: ${file}. Restore it from a backup, or delete the conversation.`
+      ? `The history of this conversation is missing: ${file}. If it was begun in a copy of this data, open it there. Otherwise restore it from a backup, or delete the conversation.`
       : `The folder with the histories is missing: ${folder}. If it is on a drive, connect that. Otherwise restore it from a backup.`,
   );
 }
