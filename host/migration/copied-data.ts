@@ -44,7 +44,7 @@ export async function isCopied(
     if (isThere || own.size === 0) return true;
     const entries = existsSync(store.catalogFile) ? store.catalog().entries : [];
     const hasMoved = ({ workspaceId, path }: WorkspaceEntry) =>
-      store.lists.isOf(copiedPath(path, move) ?? '', workspaceId);
+      store.lists.isOf(copiedPath(path, move) ?? '', workspaceId, path);
     return store.closed.isSeparated(move, entries) || (mayBeAway(from) && !entries.some(hasMoved));
   }
   if (!isThere) return false;

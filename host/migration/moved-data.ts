@@ -67,13 +67,15 @@ export function copiedPath(path: string, move: DataMove): string | undefined {
 
 /**
  * Lets the list follow everything that has moved together with the data. What lies in the data folder has certainly
- * moved. Any other folder has if its records are at the new place, and it is certainly gone from the former one.
- * Otherwise it may be a backup.
+ * moved. Any other folder has if its records are at the new place, and it is certainly gone from the former one, or is
+ * the very same folder. Otherwise it may be a backup.
  */
 export function followData(store: WorkspaceStore, move: DataMove): Promise<void> {
   return store.followWorkspaces((entry) => {
     const moved = { ...entry, path: movedPath(entry.path, move) };
-    const isGone = () => entry.state === 'ready' && !store.folders.isThere(entry) && !mayBeAway(entry.path);
+    const isSame = () => store.lists.isOf(moved.path, entry.workspaceId, entry.path);
+    const isGone = () =>
+      entry.state === 'ready' && !store.folders.isThere(entry) && (isSame() || !mayBeAway(entry.path));
     const hasMoved = isWithin(move.from, entry.path) || (store.folders.isIn(moved.path, entry) && isGone());
     if (!hasMoved) return entry;
     followMark(moved, entry.path);

@@ -35,13 +35,13 @@ export async function hasIdentity(directory: string, identity: string): Promise<
 /**
  * The identity of a directory on whatever number its drive has, or null if it can't be told from others. Some drives
  * don't know when a directory was created, and have the same numbers as the next one that is connected. So there, only
- * directories on the disk with `ownData` have an identity, and only as long as they stay in their place.
+ * directories on the disk with `ownData` have an identity, and only as long as they stay in their `place`.
  */
-export function lastingIdentity(directory: string, ownData: string): string | null {
+export function lastingIdentity(directory: string, ownData: string, place = directory): string | null {
   const info = lstatSync(directory, { bigint: true });
   if (info.birthtimeNs > 0n) return identityOn(0n, info);
   if (info.dev !== lstatSync(ownData, { bigint: true }).dev) return null;
-  return workspaceCreationDigest([resolve(directory), String(info.ino)]);
+  return workspaceCreationDigest([resolve(place), String(info.ino)]);
 }
 
 const MAXIMUM_MAJOR = process.platform === 'win32' ? 0n : 512n;

@@ -273,7 +273,9 @@ test('a moved home isn’t taken for a copy, although its former place may be th
     await talkIn(store, place, place);
   }
   renameSync(join(root, 'only/home'), join(root, 'moved'));
-  expect((await started(join(root, 'moved'))).closed.all()).toEqual([]);
+  const moved = await started(join(root, 'moved'));
+  const paths = ['moved/Documents/roads', 'outside'].map((path) => ({ path: join(root, path) }));
+  expect([moved.catalog().entries, moved.closed.all()]).toMatchObject([paths, []]);
 });
 
 /** Chooses the folder for a new conversation, in which somebody then speaks. */

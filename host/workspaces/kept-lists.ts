@@ -41,9 +41,9 @@ export class KeptLists {
     if (about.folder !== this.identityOf(folder) || !(Number(about.revision) >= list.revision)) this.keep(folder, list);
   }
 
-  /** Whether this is the very folder in which the workspace was last, and not a copy. */
-  isOf(folder: string, workspaceId: string): boolean {
-    const identity = existsSync(folder) ? this.identityOf(folder) : null;
+  /** Whether this is the very folder in which the workspace was last, and not a copy. It was at `place` then. */
+  isOf(folder: string, workspaceId: string, place: string): boolean {
+    const identity = existsSync(folder) ? lastingIdentity(folder, this.userDataDirectory, place) : null;
     return identity !== null && this.about(`${workspaceId}.jsonl`).folder === identity;
   }
 
