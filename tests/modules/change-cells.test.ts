@@ -70,14 +70,18 @@ test.skipIf(!hasPythonLibraries)('what an office suite calculates is kept in eac
       `<row r="2"><c r="A2" t="str"><f>IF(A1&gt;5,"","calm")</f><v>${note}</v></c>`,
       `<c r="B2" t="str"><f>A1&amp;"'s"</f><v>${count}${quote}s</v></c></row>`,
     ].join('');
-  save(file('a.xlsx'), workbook(calculated(7, '')));
+  const days = '<row r="3"><c r="A3"><f>TODAY()</f><v>46359</v></c><c r="B3"><f>TODAY()-A1</f><v>46352</v></c></row>';
+  save(file('a.xlsx'), workbook(calculated(7, ''), days));
   save(file('before'), workbook(calculated(7, '', '&apos;')));
   save(file('after'), workbook(calculated(8, '', '&apos;')));
-  const suite = `#!/bin/sh\n/bin/mkdir "$6"\nfor name in before after; do /bin/cp "${folder}/$name" "$6/$name.xlsx"; done\n`;
+  const suite = `#!/bin/sh\n/bin/mkdir "$6"\nfor name in before after; do /bin/cp "${folder}/$name" "$6/$name.xlsx"; done; /bin/cp "$7" "${folder}/asked"\n`;
   writeFileSync(file('soffice'), suite, { mode: 0o755 });
 
   const parameters = [SCRIPT, file('a.xlsx'), file('b.xlsx'), 'Counts 2026!A1=8'];
   execFileSync(pythonFile, parameters, { env: { PATH: folder } });
-  const written = unzipSync(readFileSync(file('b.xlsx')))['xl/worksheets/sheet1.xml'];
-  expect(strFromU8(written ?? new Uint8Array())).toBe(sheet(calculated(8, '')));
+  const written = (name: string) =>
+    strFromU8(unzipSync(readFileSync(file(name)))['xl/worksheets/sheet1.xml'] ?? new Uint8Array());
+  expect(written('b.xlsx')).toContain(calculated(8, ''));
+  // Results of an earlier day can only be compared if it's that day again.
+  expect(written('asked')).toContain('<f>46359-A1</f>');
 });

@@ -30,6 +30,7 @@ WRITTEN_NUMBER = re.compile(r"[-\d.,:/% ]*\d[-\d.,:/% ]*")
 ROW = re.compile(r'<row\b[^>]*?\br="(\d+)"[^>]*?(?:/>|>(.*?)</row>)', re.S)
 CELL = re.compile(r'<c\b([^>]*?)\br="([A-Z]+)(\d+)"([^>]*?)(?:/>|>(.*?)</c>)', re.S)
 FORMULA = re.compile(r"<f[\s/>]")
+TODAY = re.compile(r"<f[^>]*>TODAY\(\)</f><v>(\d+)</v>")
 VALUE = re.compile(r"<v\b[^>]*?(?:/>|>(.*?)</v>)", re.S)
 TYPE = re.compile(r'\s+t="(\w+)"')
 # A formula that fills several cells stands in the first one only.
@@ -53,8 +54,9 @@ def main(source, target, *changes):
     stored = results_in(source)
     with tempfile.TemporaryDirectory() as folder:
         before, after = Path(folder, "before.xlsx"), Path(folder, "after.xlsx")
-        write(source, before, {}, {})
-        write(source, after, wanted, {})
+        today = last_day(source)
+        write(source, before, {}, {}, today)
+        write(source, after, wanted, {}, today)
         known, results = calculated(folder, before, after)
     # A result counts if the office suite also finds those that the file had. It may not know each function.
     results = {cell: new for cell, new in results.items() if is_same(known.get(cell), stored.get(cell))}
@@ -66,6 +68,13 @@ def main(source, target, *changes):
             print(f"{value} is a text now. Write 45% as 0.45, and dates and times in days since 1899-12-30.")
     if missing:
         print(f"{missing} formulas have no result until a spreadsheet program has saved the file. Tell the user.")
+
+
+def last_day(source):
+    """Returns the day on which the file's formulas were calculated, if one of them says it."""
+    with zipfile.ZipFile(source) as package:
+        found = (TODAY.search(package.read(place).decode()) for place in sheets_of(source))
+        return next((day[1] for day in found if day), "TODAY()")
 
 
 def sheets_of(file):
@@ -123,7 +132,7 @@ def is_same(result, stored):
     return result == stored
 
 
-def write(source, target, wanted, results):
+def write(source, target, wanted, results, today="TODAY()"):
     sheets = sheets_of(source)
     with zipfile.ZipFile(source) as package, zipfile.ZipFile(target, "w", zipfile.ZIP_DEFLATED) as copy:
         for entry in package.infolist():
@@ -131,7 +140,7 @@ def write(source, target, wanted, results):
             if name in sheets:
                 own = {cell[1:]: value for cell, value in wanted.items() if cell[0] == sheets[name]}
                 found = {cell[1:]: result for cell, result in results.items() if cell[0] == sheets[name]}
-                content = changed(content.decode(), own, found).encode()
+                content = changed(content.decode(), own, found).replace("TODAY()", today).encode()
             elif name == "xl/workbook.xml":
                 content = re.sub(rb"<calcPr\b(?![^>]*fullCalcOnLoad)", b'<calcPr fullCalcOnLoad="1"', content)
             elif name.startswith("xl/charts/chart"):
