@@ -14,6 +14,8 @@ export const MARKDOWN_ALLOWED_TAGS = new Set(
 const SHORT_CELL = /^(?:.{0,4}|\W{0,3}\d[\d\s.,:/±–-]{0,16}\D{0,6})$/;
 /** Addresses and words like these may be broken, or they would push the other columns out of view. */
 const LONG_WORD = /\S{17}/;
+/** Browsers may break these after any letter. */
+const CHINESE_WORD = /\p{Script=Han}{2}/u;
 
 const anything = /^/;
 const evidenceId = /^[\w.:-]{1,180}$/;
@@ -67,6 +69,7 @@ export function safeTemplate(html: string): HTMLTemplateElement {
       element.classList.toggle('is-short', SHORT_CELL.test(element.textContent));
       element.classList.toggle('has-long-word', LONG_WORD.test(element.textContent));
     }
+    if (element.tagName === 'TH') element.classList.toggle('is-chinese', CHINESE_WORD.test(element.textContent));
   }
   return template;
 }
