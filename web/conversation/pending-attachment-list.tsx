@@ -1,5 +1,6 @@
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { PendingAttachment } from '../runtime/composer-drafts.ts';
+import { useRuntimeState } from '../runtime/kernel-hooks.ts';
 import { formatByteSize } from '../shared/files.ts';
 import { Icon } from '../shared/icon.tsx';
 import { AttachmentSign, classifyAttachment } from './message-attachment-cards.tsx';
@@ -14,9 +15,12 @@ export function PendingAttachmentList({
   onRemove: (entry: PendingAttachment) => void;
 }) {
   const { t } = useTranslation();
+  const { isAvailable } = useRuntimeState();
   return pending.map((entry) => {
     const { localId, status, attachment, error = '' } = entry;
     const name = attachment?.name ?? entry.name;
+    // Once the host is back, this reason is no longer true.
+    const reasons = isAvailable && error === t('app.error.unreachable') ? [] : error.split('\n');
     return (
       <div key={localId} className="content-chip" data-status={status}>
         <AttachmentSign sessionId={sessionId} record={attachment} />
@@ -24,7 +28,7 @@ export function PendingAttachmentList({
         {status === 'error' ? (
           <span className="selected-fault">
             <strong>{t('conversation.attachmentExcluded')}</strong>
-            {error.split('\n').map((line) => (
+            {reasons.map((line) => (
               <span key={line}>{line}</span>
             ))}
           </span>
