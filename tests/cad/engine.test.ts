@@ -218,12 +218,13 @@ describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
   });
 
   test('a dimension that an agent changes reads its new length, written as the former one', async () => {
-    const former = ['4.00', '4,00 m', '4', '4,000', 'as built'];
+    // 4.1 is a rounded length of 4.06, and 4.5 a number that was wrong before.
+    const former = ['4.00', '4,00 m', '4', '4.1', '4.5', '4,000', 'as built'];
     const script = `
 import ezdxf
 document = ezdxf.new(units=6)
 for y, text in enumerate(${JSON.stringify(former)}):
-    length = 4000 if text == "4,000" else 4
+    length = {"4,000": 4000, "4.1": 4.06, "4.5": 4.06}.get(text, 4)
     by_hand = text if text == "as built" else "<>"
     dimension = document.modelspace().add_aligned_dim((0, 9 * y), (length, 9 * y), 3, by_hand).render().dimension
     dimension.get_geometry_block().query("MTEXT").first.text = text
@@ -253,10 +254,10 @@ doc.saveas("draft.dxf")`;
       ]);
     };
     const [taught = ''] = /^dim\.dxf\.discard.*$/m.exec(readFileSync(SKILL, 'utf8')) ?? [];
-    expect(await narrowed(taught)).toEqual([['info', ['3.50', '3,50 m', '3,5', '3,500', 'as built']]]);
+    expect(await narrowed(taught)).toEqual([['info', ['3.50', '3,50 m', '3,5', '3.6', '3.55', '3,500', 'as built']]]);
     // The library rounds to whole metres in files that it has saved before, which is right for 3,500 m.
-    expect(await narrowed('dim.render()')).toEqual([['warning', ['4', '4', '4']]]);
-    expect(await narrowed('pass')).toEqual([['warning', ['4.00', '4,00 m', '4', '4,000']]]);
+    expect(await narrowed('dim.render()')).toEqual([['warning', ['4', '4', '4', '4', '4']]]);
+    expect(await narrowed('pass')).toEqual([['warning', ['4.00', '4,00 m', '4', '4.1', '4.5', '4,000']]]);
   });
 
   test.each([

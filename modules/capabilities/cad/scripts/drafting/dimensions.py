@@ -114,9 +114,11 @@ def rewritten(text, former, length, style):
     found = min(readings(text), key=lambda reading: abs(reading[0] - former), default=None)
     if found is None:
         return "<>"
-    _, decimals, mark, separator, number = found
+    value, decimals, mark, separator, number = found
+    # Old files don't say how many decimals a style has.
     places = style["dimdec"]
-    if places <= decimals or (decimals and number.endswith("0")):
+    is_rounded = 10**-places < abs(value - former) <= 0.501 * 10**-decimals
+    if places <= decimals or (decimals and (is_rounded or number.endswith("0"))):
         written = f"{length:,.{decimals}f}"
     else:
         written = f"{length:,.{places}f}".rstrip("0").rstrip(".")
