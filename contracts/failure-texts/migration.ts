@@ -127,8 +127,8 @@ export const MIGRATION_FAILURES = [
     'This folder overlaps another one of an earlier version: {{path}}. If you isolate one of them, the other opens.',
   ],
   [
-    '这是指向旧版本文件夹的链接。请隔离此链接，然后将 BRELK_PROJECTS_DIR 设为 {{parent}} 启动一次，该文件夹及其会话便会一并接管。',
-    'This is a link to a folder of an earlier version. Isolate the link, and start once with BRELK_PROJECTS_DIR naming {{parent}}: that takes the folder over with its conversations.',
+    '这是指向旧版本文件夹的链接。请将 BRELK_PROJECTS_DIR 设为 {{parent}} 启动一次，该文件夹及其会话便会一并接管。',
+    'This is a link to a folder of an earlier version. Start once with BRELK_PROJECTS_DIR naming {{parent}}: that takes the folder over with its conversations.',
   ],
   [
     '这是一个链接。请将存放历史的文件夹本身放到该处。',

@@ -274,11 +274,10 @@ export class InventoryRun {
         const directory = locationOrPath(path);
         if (!this.isUnconverted(directory)) continue;
         if (child.isSymbolicLink()) {
-          // A history that names the link already says what to do.
-          if (this.items.all.some(({ kind, protectedPaths }) => kind === 'history' && protectedPaths.includes(path))) {
-            continue;
-          }
-          const message = `This is a link to a folder of an earlier version. Isolate the link, and start once with BRELK_PROJECTS_DIR naming ${dirname(directory)}: that takes the folder over with its conversations.`;
+          const isNamed = this.items.all.some((item) => item.kind === 'history' && item.protectedPaths.includes(path));
+          // The folder itself is found in its own place, and a history that names the link already says what to do.
+          if (isInWorkspaceRoots(directory, this.scopes) || isNamed) continue;
+          const message = `This is a link to a folder of an earlier version. Start once with BRELK_PROJECTS_DIR naming ${dirname(directory)}: that takes the folder over with its conversations.`;
           const item = this.items.candidate('path', path, sessionsDirectory);
           raiseIssue(item, 'workspace_symlink', message, [path, directory]);
         } else if (child.isDirectory()) {

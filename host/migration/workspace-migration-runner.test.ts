@@ -88,6 +88,7 @@ const current = (id: string) => migration.read().items.find((item) => item.id ==
 test('a folder becomes a workspace with its conversations, and its own files stay', async () => {
   const directory = legacyFolder('Junction', [[asked('Count them', 5, { attachmentIds: [upload.id] })]]);
   writeFile(join(directory, 'notes.txt'), 'mine');
+  symlinkSync(directory, place('link'));
   const lists = { works: [], resources: [], locators: [], occurrences: [], provenance: [] };
   const citations = { protocol: 're-zuriziza', version: '2.0', schemaVersion: 1, sessionId: 'old', ...lists };
   writeFile(join(directory, '.brelk/citations.json'), citations);
@@ -364,13 +365,6 @@ test.each<[string, (directory: string) => () => unknown]>([
       symlinkSync(directory, place('link'));
       const header = { type: 'session', id: 'linked', cwd: place('link') };
       writeFile(join(data.store.sessionsDirectory, 'linked.jsonl'), `${JSON.stringify(header)}\n`);
-      return () => rmSync(place('link'));
-    },
-  ],
-  [
-    'was linked',
-    (directory) => {
-      symlinkSync(directory, place('link'));
       return () => rmSync(place('link'));
     },
   ],
