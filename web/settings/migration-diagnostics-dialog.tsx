@@ -69,10 +69,14 @@ function Diagnostics({ onOpenChange, workspace: opened }: DiagnosticsProps) {
   async function load() {
     const answer = await session.migration<StatusAnswer>();
     setStatus(answer);
-    if (path) setRuntime(await session.migration<RuntimeDiagnostics>(`${path}/runtime-diagnostics`));
+    // The host drops sources that have been settled, such as a folder that has its former name again.
+    const source = opened?.migrationItemId;
+    const isOver = source && answer.inventory?.items.every(({ id }) => id !== source);
+    if (path && !isOver) setRuntime(await session.migration<RuntimeDiagnostics>(`${path}/runtime-diagnostics`));
     // Update the rest of the workbench to match what was just loaded.
     await probeHostHealth();
     if (answer.dataState === 'ready') await session.list();
+    if (isOver) onOpenChange(false);
     return answer;
   }
 
