@@ -185,10 +185,23 @@ test('an overtaken index closes no conversation that is newer than itself', asyn
   const workspace = { id: 'ws', name: 'Roads', availability: 'ready', revision: 1, path: '/roads', conversations: [] };
   const entry = { record: { id: 'new', name: 'Parking' } };
   const lists = [page.commands.session.list(), page.commands.session.list()];
-  page.requests[1]?.({ workspaces: [{ ...workspace, conversations: [entry] }] });
+  page.requests[1]?.({ workspaces: [{ ...workspace, conversations: [entry] }], sources: [] });
   await lists[1];
   page.dispatch({ type: 'session/created', session: { id: 'new', liveSessionId: null } });
-  page.requests[0]?.({ workspaces: [workspace] });
+  page.requests[0]?.({ workspaces: [workspace], sources: [] });
   await lists[0];
   expect(page.stores.session.find('new')).toBeDefined();
+});
+
+test.each([
+  ['a link to a folder of an earlier version', { protectedPaths: ['/roads'] }, true],
+  ['a conversation that could not join its folder', { histories: [{}] }, true],
+  ['one of them that is isolated', { protectedPaths: ['/roads'], error: null }, false],
+  ['an unreadable file of another program', {}, false],
+])('people hear of %s: %j', async (_, source, isTold) => {
+  const page = openPage();
+  const list = page.commands.session.list();
+  page.requests[0]?.({ workspaces: [], sources: [{ protectedPaths: [], histories: [], error: {}, ...source }] });
+  await list;
+  expect(page.stores.session.get().hasLooseSources).toBe(isTold);
 });

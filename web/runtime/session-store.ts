@@ -18,6 +18,8 @@ export interface SessionState {
   readonly runtimes: Readonly<Record<string, LiveRuntime>>;
   readonly workspaces: readonly WorkspaceIndexEntry[];
   readonly indexLoaded: boolean;
+  /** Whether something of an earlier version that belongs to no workspace keeps conversations closed. */
+  readonly hasLooseSources: boolean;
   readonly activeSessionId: string | null;
   readonly streamingBySession: Readonly<Record<string, boolean>>;
   readonly compactingBySession: Readonly<Record<string, boolean>>;
@@ -47,6 +49,7 @@ export class SessionStore {
     runtimes: {},
     workspaces: [],
     indexLoaded: false,
+    hasLooseSources: false,
     activeSessionId: null,
     streamingBySession: {},
     compactingBySession: {},
@@ -87,7 +90,11 @@ export class SessionStore {
           opened.has(record.id) ? { id: record.id, record, sessionName: record.name, ...place } : [],
         );
       });
-      return updates.reduce(withView, { ...state, workspaces, indexLoaded: true });
+      // Unreadable files that name no folder may belong to other programs.
+      const hasLooseSources = index.sources.some(
+        ({ error, protectedPaths, histories }) => error && protectedPaths.length + histories.length > 0,
+      );
+      return updates.reduce(withView, { ...state, workspaces, indexLoaded: true, hasLooseSources });
     });
   }
 

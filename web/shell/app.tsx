@@ -54,6 +54,7 @@ export function App() {
     sessions,
     workspaces,
     indexLoaded,
+    hasLooseSources,
     activeSessionId,
     streamingBySession,
     compactingBySession,
@@ -210,6 +211,7 @@ export function App() {
                 dataReady={isDataReady}
                 sessions={sessions}
                 workspaces={workspaces}
+                hasLooseSources={hasLooseSources}
                 activeSessionId={activeSessionId}
                 askingSessions={asking}
                 historyRevision={deletionCount}

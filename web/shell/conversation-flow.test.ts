@@ -97,7 +97,10 @@ test('a conversation whose folder was away loads by itself once the folder is ba
   const list = () => {
     const conversations = isAway ? [] : [{ record: { id: 'c' } }];
     const workspace = { id: 'ws', path: '/roads', revision: isAway ? null : 1, conversations };
-    kernel.dispatch({ type: 'session/indexReceived', index: { workspaces: [workspace] } as unknown as WorkspaceIndex });
+    kernel.dispatch({
+      type: 'session/indexReceived',
+      index: { workspaces: [workspace], sources: [] } as unknown as WorkspaceIndex,
+    });
   };
   const notices: string[] = [];
   const notify = (notice: string, isOver = false) => notices.push(`${notice}${isOver ? ' is over' : ''}`);

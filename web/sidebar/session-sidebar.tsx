@@ -54,6 +54,7 @@ export function SessionSidebar({
   dataReady,
   sessions,
   workspaces,
+  hasLooseSources,
   activeSessionId,
   askingSessions,
   historyRevision,
@@ -63,6 +64,7 @@ export function SessionSidebar({
   dataReady: boolean;
   sessions: readonly { readonly id: string; readonly isStreaming?: boolean }[];
   workspaces: readonly WorkspaceIndexEntry[];
+  hasLooseSources: boolean;
   activeSessionId: string | null;
   /** The conversations whose agent waits for an answer of its user. */
   askingSessions: ReadonlySet<string>;
@@ -235,6 +237,11 @@ export function SessionSidebar({
                         {t('workspaceFlow.migration')}
                       </Button>
                     </div>
+                  )}
+                  {hasLooseSources && (
+                    <button type="button" className="sidebar-trouble" onClick={() => actions.onDiagnostics()}>
+                      {`${t('workspaceFlow.needsMigration')} · ${t('workspaceFlow.inspectDetails')}`}
+                    </button>
                   )}
                   {index.isKnown && !index.isRefreshing && !index.error && groups.length === 0 && (
                     <p className="note">{t('workspaceFlow.empty')}</p>

@@ -126,6 +126,7 @@ function Sidebar({
         dataReady
         sessions={sessionStore.get().sessions}
         workspaces={workspaces}
+        hasLooseSources={false}
         activeSessionId="c1"
         askingSessions={new Set(['c2'])}
         historyRevision={0}
