@@ -65,8 +65,10 @@ async function installNodePackages() {
   // The tools that build the workbench count as development libraries, and their programs for each system as optional
   // ones. Some machines leave these out.
   const kinds = ['--include=dev', '--include=optional'];
-  // Some libraries ask for a later Node.js because of features that aren't used here.
-  const parameters = ['ci', ...kinds, '--no-engine-strict', '--no-audit', '--no-fund', '--loglevel=warn', ...patience];
+  // The user's own settings may put the libraries elsewhere, and refuse those that ask for a later Node.js because of
+  // features that aren't used here.
+  const ownWays = ['--install-strategy=hoisted', '--no-engine-strict'];
+  const parameters = ['ci', ...kinds, ...ownWays, '--no-audit', '--no-fund', '--loglevel=warn', ...patience];
   // npm is a script on Windows, and only a shell can start it.
   const npm = spawn('npm', parameters, {
     cwd: ROOT,
