@@ -96,7 +96,7 @@ export async function verifySources(
   if (!isSameSet(known, present)) throw changed('Legacy metadata membership changed after preparation.');
 
   const planned = report.manifest.conversations.map(({ history }) => history.key);
-  if (!isSameSet(planned, await historiesOf(item)))
+  if (!isSameSet(planned, await historiesOf(context, item)))
     throw changed('Workspace history membership changed after preparation.');
 
   const outputs = new Map(
@@ -112,10 +112,16 @@ export async function verifySources(
   }
 }
 
-/** Returns the keys of all histories that name the workspace. */
-async function historiesOf({ sessionsDirectory, path }: MigrationItem): Promise<string[]> {
+/** Returns the keys of all histories that name the workspace, without those that the user has isolated. */
+async function historiesOf(
+  { migration }: MigrationContext,
+  { sessionsDirectory, path }: MigrationItem,
+): Promise<string[]> {
+  const { items } = migration.inventoryFile.committed();
+  const isolated = new Set(items.flatMap((item) => (item.state === 'isolated' ? item.path : [])));
   const keys: string[] = [];
-  for await (const { key, header } of readHeaders(sessionsDirectory)) {
+  for await (const { file, key, header } of readHeaders(sessionsDirectory)) {
+    if (isolated.has(toPosixPath(file))) continue;
     if (header instanceof Error) {
       if (protectedPathsOf(header)?.includes(path)) throw changed('A related history header became invalid.');
     } else if (header.cwd === path) keys.push(key);

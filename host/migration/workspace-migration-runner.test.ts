@@ -369,6 +369,14 @@ test.each<[string, (directory: string) => () => unknown]>([
     },
   ],
   [
+    'has a conversation that nobody can read',
+    (directory) => {
+      const history = join(data.store.sessionsDirectory, 'damaged.jsonl');
+      writeFile(history, `${JSON.stringify({ type: 'session', cwd: directory })}\n`);
+      return () => isolate(history);
+    },
+  ],
+  [
     'was around another one',
     () => {
       const inner = legacyFolder('Junction/inner', [[asked('Draw them', 5)]]);
