@@ -127,6 +127,10 @@ export const MIGRATION_FAILURES = [
     'This folder overlaps another one of an earlier version: {{path}}. If you isolate one of them, the other opens.',
   ],
   [
+    '此文件夹有一个会话暂时无法读取：{{path}}。迁移诊断中该会话的条目说明了原因。修复或隔离它之后，此文件夹即可打开。',
+    'One conversation of this folder can’t be read yet: {{path}}. Its own entry in the migration diagnostics says why. Once it is mended or isolated, the folder opens.',
+  ],
+  [
     '这是指向旧版本文件夹的链接。请将 BRELK_PROJECTS_DIR 设为 {{parent}} 启动一次，该文件夹及其会话便会一并接管。',
     'This is a link to a folder of an earlier version. Start once with BRELK_PROJECTS_DIR naming {{parent}}: that takes the folder over with its conversations.',
   ],

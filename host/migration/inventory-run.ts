@@ -335,7 +335,10 @@ export class InventoryRun {
       const [other] =
         [...places].find(([source, paths]) => source !== item && paths.some((path) => areNested(path, own))) ?? [];
       if (other) {
-        const message = `This folder overlaps another one of an earlier version: ${other.path}. If you isolate one of them, the other opens.`;
+        const message =
+          other.kind === 'history'
+            ? `One conversation of this folder can’t be read yet: ${other.path}. Its own entry in the migration diagnostics says why. Once it is mended or isolated, the folder opens.`
+            : `This folder overlaps another one of an earlier version: ${other.path}. If you isolate one of them, the other opens.`;
         raiseIssue(item, 'workspace_path_conflict', message);
       }
     }
