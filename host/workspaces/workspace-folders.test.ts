@@ -135,12 +135,14 @@ test('a folder that was restored or cleaned gets all its conversations back, wha
   writeFileSync(place('projects/roads/counts.csv'), '');
   expect(await choose('projects/roads')).toEqual(['Talk 4']);
   expect(await choose('projects/roads-2025')).toEqual(['Talk 1', 'Talk 2', 'Talk 3', 'Talk 5']);
+  copy('backup', 'projects/roads-2026');
+  expect(await choose('projects/roads-2026')).toEqual(['Talk 6']);
 
   // Whoever takes it off the list still gets everything back from a copy, but not from a folder without records.
   rmSync(place('projects/roads-2025/.brelk'), { recursive: true });
   await data.store.unlist(entryIn('projects/roads-2025')?.workspaceId ?? '');
-  expect(await choose('projects/roads-2025')).toEqual(['Talk 6']);
-  expect(await choose('backup')).toEqual(['Talk 1', 'Talk 2', 'Talk 3', 'Talk 5', 'Talk 7']);
+  expect(await choose('projects/roads-2025')).toEqual(['Talk 7']);
+  expect(await choose('backup')).toEqual(['Talk 1', 'Talk 2', 'Talk 3', 'Talk 5', 'Talk 8']);
 });
 
 // The system's own folders are on a drive that doesn't say when they were created.

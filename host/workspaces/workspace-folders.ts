@@ -103,10 +103,8 @@ export class WorkspaceFolders {
     assertAnswering(places);
     const original = places.find((place) => hasRecords(place, id) && !leadsTo(place, id, folder));
     if (original !== undefined) {
-      // If its mark names a place where the original never was, the copy is in use with other data, as in a copied home.
-      const marked = placeInMark(folder, id);
-      if (marked !== undefined && ![original, ...formerPlacesOf(original)].includes(marked))
-        throw somebodyElses(folder);
+      // If its mark names this place, where the original never was, it is in use with other data, as in a copied home.
+      if (placeInMark(folder, id) === folder && !formerPlacesOf(original).includes(folder)) throw somebodyElses(folder);
       return { kind: 'copy', records };
     }
     // Whoever takes a workspace off the list says that its folder is gone, even if nobody can see that.
