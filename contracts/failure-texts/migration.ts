@@ -183,7 +183,7 @@ export const MIGRATION_FAILURES = [
     'The conversations of this folder still have its former name. Rename it to {{name}}, and start again. After that start, it can have any name.',
   ],
   [
-    '无法证明此文件夹曾是工作区。请重命名其隐藏文件夹 .brelk 后为新会话选择它，或将其隔离。',
-    'Nothing proves that this folder was a workspace. Choose it for a new conversation, after renaming its hidden folder .brelk, or isolate it.',
+    '无法证明此文件夹曾是工作区。请重命名其隐藏文件夹 .brelk 并重新盘点，之后即可为新会话选择它；或将其隔离。',
+    'Nothing proves that this folder was a workspace. Rename its hidden folder .brelk and rescan: then you can choose it for a new conversation. Or isolate it.',
   ],
 ] as const;

@@ -225,7 +225,7 @@ class Planning {
     let [from, to] = [typeof former === 'string' ? former : '', this.item.path];
     while (basename(from) === basename(to) && from !== dirname(from)) [from, to] = [dirname(from), dirname(to)];
     let message =
-      'Nothing proves that this folder was a workspace. Choose it for a new conversation, after renaming its hidden folder .brelk, or isolate it.';
+      'Nothing proves that this folder was a workspace. Rename its hidden folder .brelk and rescan: then you can choose it for a new conversation. Or isolate it.';
     if (from && !existsSync(from)) {
       if (to !== this.item.path) {
         message = `The conversations of this folder still name its former place. Create a link at ${from} that leads to ${to}, and start again. After that start, the link is no longer needed.`;
