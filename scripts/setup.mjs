@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { isWritable } from './is-writable.mjs';
@@ -38,10 +38,11 @@ export function assertWritable(name) {
 }
 
 /**
- * Whether each library is there in the version that was tested. npm's own list of them isn't asked: it stays whole when
- * another program deletes what it lists.
+ * Whether each library is there in the version that was tested. npm's own list of them can't tell: it stays whole when
+ * another program deletes what it lists. But npm writes it last, so without it an installation was interrupted.
  */
 function hasNodePackages() {
+  if (!existsSync(join(ROOT, 'node_modules', '.package-lock.json'))) return false;
   const wanted = Object.entries(JSON.parse(readFileSync(join(ROOT, 'package-lock.json'), 'utf8')).packages);
   return wanted.every(([path, { version, optional }]) => {
     if (path === '') return true;
