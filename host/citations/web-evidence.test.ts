@@ -14,7 +14,7 @@ const LIMIT = 2 * 1024 * 1024;
 
 const COSTS = `<!doctype html><title>News</title><script>words = "never shown"</script>
 <h1>Ring road</h1><p>The bridge <b>costs</b> &euro;120&nbsp;million,
-  as planned.`;
+  as plan&shy;ned.`;
 
 const root = temporaryFolder();
 const [key, certificate] = [join(root, 'key.pem'), join(root, 'certificate.pem')];

@@ -27,7 +27,13 @@ export function webPageText(html: string): string {
     .join('\n');
 }
 
-/** Pages have line breaks and wide blanks wherever their authors' programs put them. */
+/**
+ * Pages have line breaks and wide blanks wherever their authors' programs put them, and unseen signs where long words may
+ * be broken.
+ */
 export function onOneLine(text: string): string {
-  return text.replace(/\s+/g, ' ').trim();
+  return text
+    .replace(/[\u00ad\u200b]/g, '')
+    .replace(/\s+/g, ' ')
+    .trim();
 }
