@@ -75,7 +75,8 @@ export async function ensureStandalone(
 export async function relistStandalone(store: WorkspaceStore): Promise<void> {
   const folder = realPath(join(store.userDataDirectory, 'standalone'));
   if (folder === undefined) return;
-  const listed = new Set(store.catalog().entries.map(({ path }) => path));
+  // In a copy of the data, the folder may be a link to what the original works in.
+  const listed = new Set([...store.catalog().entries, ...store.closed.all()].map(({ path }) => path));
   for (const name of readdirSync(folder)) {
     const directory = join(folder, name);
     if (listed.has(toPosixPath(directory)) || !existsSync(join(directory, WORKSPACE_MANIFEST))) continue;
