@@ -70,6 +70,7 @@ export async function buildReportHtml(
     for (const { name, value } of element.attributes) element.setAttribute(name, asWritten(value));
   }
   for (const cell of content.querySelectorAll('td')) {
+    if (cell.classList.contains('is-short')) cell.classList.add('is-number');
     if (cell.textContent.length <= SHORT_CELL) cell.classList.add('is-short');
   }
   holdForeignPictures(content);
