@@ -1,5 +1,5 @@
-import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type CitationLocator, type CitationPreview, parseCitationDetail } from '../../contracts/citation.ts';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
@@ -64,6 +64,21 @@ test.each<[string, string, string, CitationLocator, object]>([
   const preview = await previewFile(file, mimeFor(file), locator);
   expect(preview).toMatchObject(expected);
   expect(accepted(preview)).toEqual(preview);
+});
+
+test.each([
+  ['Costs rise 12 %', /^Entry 298\n.*\nRing road/],
+  ['Paragraph 250 of the page', /^Paragraph 247.*\n/],
+])('a long web page is shown from the place of %j on, not from its menu', async (quote, beginning) => {
+  const file = join(temporaryFolder(), '.brelk/citation-snapshots/a.html');
+  mkdirSync(dirname(file), { recursive: true });
+  const all = (count: number, write: (index: number) => string) => Array.from({ length: count }, (_, i) => write(i));
+  const menu = all(300, (index) => `<li>Entry ${index}`).join('');
+  const article = all(500, (index) => `<p>Paragraph ${index} of the page ${'says more. '.repeat(9)}`).join('');
+  writeFileSync(file, `<ul>${menu}</ul><h1>Ring road</h1>${article}`);
+  expect(await previewFile(file, 'text/html', { kind: 'source' }, quote)).toMatchObject({
+    text: expect.stringMatching(beginning),
+  });
 });
 
 /** Passes a preview through the parser that the workbench uses. */

@@ -61,6 +61,11 @@ export function mimeFor(file: string): string {
 
 const TOO_LARGE = { kind: 'none', reason: '来源超过 2 MiB 预览限制，请打开原件查看。' } as const;
 
+/** In letters. The titles and entries of menus are shorter. */
+const SHORTEST_PARAGRAPH = 80;
+/** Enough for the title and the date of an article. */
+const LINES_ABOVE = 3;
+
 /**
  * The content of a small file: a table if it forms one, otherwise its text, or the reason why there is nothing to show.
  */
@@ -139,7 +144,12 @@ function isCell(value: unknown): value is CitationCell {
 }
 
 /** Returns at most 200 lines or rows of a file, beginning at the cited place. */
-export async function previewFile(file: string, mimeType: string, locator?: CitationLocator): Promise<CitationPreview> {
+export async function previewFile(
+  file: string,
+  mimeType: string,
+  locator?: CitationLocator,
+  quote?: string,
+): Promise<CitationPreview> {
   const content = await readContent(file, mimeType, locator);
   if (content.kind === 'none') return content;
   if (content.kind === 'table') {
@@ -157,7 +167,8 @@ export async function previewFile(file: string, mimeType: string, locator?: Cita
     };
   }
   const lines = content.text.split(/\r?\n/);
-  const start = firstShownLine(lines, mimeType, locator);
+  const isRead = isWebPage(file) && !namesLines(locator);
+  const start = isRead ? firstReadLine(lines, quote) : firstShownLine(lines, mimeType, locator);
   const text = lines.slice(start, start + CITATION_PREVIEW_ROWS).join('\n');
   // Bytes that aren't valid UTF-8 take more room after decoding.
   if (Buffer.byteLength(text) > CITATION_PREVIEW_LIMIT) return TOO_LARGE;
@@ -166,6 +177,14 @@ export async function previewFile(file: string, mimeType: string, locator?: Cita
     text,
     truncated: start > 0 || lines.length > CITATION_PREVIEW_ROWS,
   };
+}
+
+/** Long pages often begin with hundreds of menu entries, but people look for the quoted words or the first paragraph. */
+function firstReadLine(lines: readonly string[], quote = ''): number {
+  const words = onOneLine(quote);
+  const quoted = words ? lines.findIndex((line) => line.includes(words)) : -1;
+  const place = quoted < 0 ? lines.findIndex(({ length }) => length >= SHORTEST_PARAGRAPH) : quoted;
+  return Math.max(0, Math.min(place - LINES_ABOVE, lines.length - CITATION_PREVIEW_ROWS));
 }
 
 function firstShownLine(lines: readonly string[], mimeType: string, locator: CitationLocator | undefined): number {

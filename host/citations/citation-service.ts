@@ -309,13 +309,13 @@ export class CitationService {
   private async preview(
     session: CitationSession,
     source: SourceVersion,
-    { locator }: Evidence,
+    { locator, text }: Evidence,
   ): Promise<CitationPreview> {
     const { content } = source;
     if (content.kind === 'inline' && content.value !== undefined) return previewValue(content.value);
     try {
       const { resolved } = await verifyCitationFile(session, source);
-      return await previewFile(resolved, content.kind === 'file' ? content.mimeType : '', locator);
+      return await previewFile(resolved, content.kind === 'file' ? content.mimeType : '', locator, text);
     } catch (error) {
       const { error: reason, code } = citationResourceFailure(error);
       return { kind: 'none', reason, code };
