@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { finite, members, oneOf, text } from '../../contracts/parser-kit.ts';
 import { logHostError } from '../../node/diagnostic-log.ts';
+import { askDrives, isSilent } from '../../node/drives.ts';
 import { Failure } from '../../node/failure.ts';
 import { isUnreadable, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { putDamagedAside } from '../util/damaged-record.ts';
@@ -105,7 +106,15 @@ export class TimingMetricsStore {
   private record(key: string, record: TimingRecord): void {
     // If the clock was set back, the end would otherwise be before the start, and the file could never be read again.
     this.records.set(key, { ...record, endedAt: Math.max(record.startedAt, record.endedAt) });
-    this.saving ??= setTimeout(() => this.save(), WRITE_PAUSE_MS);
+    this.saving ??= setTimeout(() => this.saveIfReached(), WRITE_PAUSE_MS);
+  }
+
+  /** The drive with the folder may have lost its connection while the agent works. */
+  private async saveIfReached(): Promise<void> {
+    const { cwd } = this.scope;
+    await askDrives([cwd]);
+    if (this.saving && isSilent(cwd)) this.saving = setTimeout(() => this.saveIfReached(), WRITE_PAUSE_MS);
+    else this.save();
   }
 
   /** Writes new records. If that fails, they still count and are written together with the next one. */
@@ -114,7 +123,7 @@ export class TimingMetricsStore {
     clearTimeout(this.saving);
     this.saving = undefined;
     // While a drive is away, the folder in which it appears must stay empty, because that is how it is recognised.
-    if (!existsSync(join(this.scope.cwd, WORKSPACE_MANIFEST))) return;
+    if (isSilent(this.scope.cwd) || !existsSync(join(this.scope.cwd, WORKSPACE_MANIFEST))) return;
     try {
       const file = this.file();
       if (lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink()) {

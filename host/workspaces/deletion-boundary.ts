@@ -3,6 +3,7 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { WorkspaceEntry } from '../../contracts/workspace.ts';
+import { placeOf } from '../../node/drives.ts';
 import { conflict } from '../../node/failure.ts';
 import { areNested, comparablePath, isSamePath } from '../../node/path.ts';
 import { historyHeader, historySources, isCreatedHistory, protectedPathsOf } from '../util/history-files.ts';
@@ -25,7 +26,7 @@ export async function assertDeletionBoundary(
   const own = comparablePath(root);
   const overlaps = (path: string) => areNested(comparablePath(path), own);
   const sharing = entries.find(
-    (entry) => entry.workspaceId !== workspaceId && entry.state !== 'deleted' && overlaps(realPath(entry.path)),
+    (entry) => entry.workspaceId !== workspaceId && entry.state !== 'deleted' && overlaps(placeOf(entry.path)),
   );
   if (sharing) {
     throw conflict(

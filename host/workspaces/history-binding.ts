@@ -2,6 +2,7 @@ import { createReadStream, existsSync, lstatSync, realpathSync } from 'node:fs';
 import { open, rm, writeFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { type ConversationRecord, isWorkspaceHistoryKey } from '../../contracts/workspace.ts';
+import { isSilent } from '../../node/drives.ts';
 import { conflict, type Failure } from '../../node/failure.ts';
 import { isSamePath } from '../../node/path.ts';
 import { renameWhenFree } from '../../node/rename-when-free.ts';
@@ -159,7 +160,9 @@ function damaged(file: string): Failure {
 }
 
 function elsewhere(place: string): Failure {
-  return existsSync(place) ? mismatch(`This conversation is in ${place}. Open it there.`) : onAbsentDrive(place);
+  return !isSilent(place) && existsSync(place)
+    ? mismatch(`This conversation is in ${place}. Open it there.`)
+    : onAbsentDrive(place);
 }
 
 function mismatch(message: string): Failure {

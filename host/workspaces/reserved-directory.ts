@@ -5,6 +5,7 @@ import {
   type WorkspaceEntry,
   type WorkspaceManifest,
 } from '../../contracts/workspace.ts';
+import { isSilent } from '../../node/drives.ts';
 import { conflict, failureCode } from '../../node/failure.ts';
 import { replaceFileAtomic, writeJsonAtomic } from '../../node/json-storage.ts';
 import { isSamePath, isWithin, toPosixPath } from '../../node/path.ts';
@@ -75,7 +76,7 @@ export function markDirectory(entry: WorkspaceEntry): void {
 export function presentPath(directory: string, path: string): string {
   if (!isAbsolute(path) || isWithin(directory, path)) return path;
   const former = formerPlacesOf(directory).findLast((place) => isWithin(place, path));
-  if (former === undefined) return path;
+  if (former === undefined || isSilent(former)) return path;
   // In a copied home, the original may still be there with the same files.
   const isOther = markIn(former).workspaceId !== markIn(directory).workspaceId;
   return isOther && existsSync(path) ? path : join(directory, relative(former, path));

@@ -114,18 +114,18 @@ function registerRuntimeRoutes(router: ServerRouter<WorkspaceRouteServices>): vo
 }
 
 function registerFileRoutes(router: ServerRouter<WorkspaceRouteServices>): void {
-  const serveRaw = endpoint(({ req, res, url, ...call }) =>
-    serveRawFile(req, res, requestedFile({ ...call, url }), url.searchParams.get('download') === '1'),
+  const serveRaw = endpoint(async ({ req, res, url, ...call }) =>
+    serveRawFile(req, res, await requestedFile({ ...call, url }), url.searchParams.get('download') === '1'),
   );
-  const servePicture = endpoint((call) => servePreview(call.req, call.res, requestedFile(call)));
+  const servePicture = endpoint(async (call) => servePreview(call.req, call.res, await requestedFile(call)));
   router
     .get(
       conversation('/files'),
-      endpoint((call) => serveFiles(call.res, requestedFile(call), call.host.target(call.id).directory)),
+      endpoint(async (call) => serveFiles(call.res, await requestedFile(call), call.host.target(call.id).directory)),
     )
     .get(
       conversation('/files/content'),
-      endpoint((call) => serveFileContent(call.res, requestedFile(call))),
+      endpoint(async (call) => serveFileContent(call.res, await requestedFile(call))),
     )
     .get(conversation('/files/preview'), servePicture)
     .head(conversation('/files/preview'), servePicture)
@@ -202,14 +202,14 @@ function registeredDirectory(host: WorkspaceHost, workspaceId: string): string |
   return entry?.path ?? migration.read().items.find((item) => item.workspaceId === workspaceId)?.path;
 }
 
-function requestedFile({ host, id, url }: Pick<Call, 'host' | 'id' | 'url'>): string {
-  return host.file(id, url.searchParams.get('path') ?? undefined);
+function requestedFile({ host, id, url }: Pick<Call, 'host' | 'id' | 'url'>): Promise<string> {
+  return host.reachFile(id, url.searchParams.get('path') ?? undefined);
 }
 
 async function openFile(call: Call): Promise<unknown> {
   const { path } = await readInput(call);
   if (path !== undefined && typeof path !== 'string') throw new Failure('Invalid file path.');
-  await openNative(call.host.file(call.id, path));
+  await openNative(await call.host.reachFile(call.id, path));
   return { opened: true };
 }
 

@@ -21,6 +21,7 @@ import type {
   WorkspaceIndexEntry,
 } from '../../contracts/workspace-index.ts';
 import type { MigrationInventory, MigrationItem, MigrationStatus } from '../../contracts/workspace-migration.ts';
+import { askDrives, isSilent, silentDrive } from '../../node/drives.ts';
 import { conflict, Failure, failureCode } from '../../node/failure.ts';
 import { isSamePath, isWithin } from '../../node/path.ts';
 import type { LiveSessionManager } from '../sessions/live-session-manager.ts';
@@ -192,6 +193,14 @@ export class WorkspaceHost {
    */
   file(conversationId: string, requested = '.'): string {
     const { directory } = this.target(conversationId);
+    return visibleFile(directory, requested);
+  }
+
+  /** Like `file`, but first asks the drive of a path outside of the workspace, which any message may name. */
+  async reachFile(conversationId: string, requested = '.'): Promise<string> {
+    const { directory } = this.target(conversationId);
+    const path = resolve(directory, requested);
+    if (!isWithin(directory, path) && !isOnOtherMachine(path, directory)) await askDrives([path]);
     return visibleFile(directory, requested);
   }
 
@@ -403,10 +412,8 @@ function committedInventory(migration: DataReadiness): MigrationInventory | null
 
 function visibleFile(directory: string, requested: string): string {
   const path = resolve(directory, presentPath(directory, requested));
-  // The text may name a file on a stranger's machine. Just to check whether it exists, Windows would log the user in
-  // there.
-  const { root } = parse(path);
-  if (root.startsWith('\\\\') && !isSamePath(root, parse(directory).root)) throw outOfScope();
+  if (isOnOtherMachine(path, directory)) throw outOfScope();
+  if (isSilent(path)) throw silentDrive(path);
   let file: string;
   try {
     file = realpathSync(path);
@@ -425,6 +432,14 @@ function visibleFile(directory: string, requested: string): string {
   const isMetadata = (IGNORES_CASE ? first.toLowerCase() : first) === '.brelk';
   if (!isWithin(directory, file) || isMetadata) throw outOfScope();
   return file;
+}
+
+/**
+ * The text may name a file on a stranger's machine. Just to check whether it exists, Windows would log the user in there.
+ */
+function isOnOtherMachine(path: string, directory: string): boolean {
+  const { root } = parse(path);
+  return root.startsWith('\\\\') && !isSamePath(root, parse(directory).root);
 }
 
 function outOfScope(): Failure {

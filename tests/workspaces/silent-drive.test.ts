@@ -2,12 +2,13 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
-import { createConversation, openConversation, spoken, succeed, useModel } from '../support/conversations.ts';
+import { spokenScript } from '../model-server/spoken-script.ts';
+import { call, createConversation, openConversation, spoken, succeed, useModel } from '../support/conversations.ts';
 import { createHome, eventually, startHost } from '../support/host.ts';
 
 let server: ModelServer;
 beforeAll(async () => {
-  server = await startModelServer([]);
+  server = await startModelServer(spokenScript);
 });
 afterAll(() => server.close());
 
@@ -37,7 +38,8 @@ test.runIf(process.platform === 'linux')(
       host,
       await createConversation(host, { workspace: { kind: 'folder', name: 'Bridge', directory } }),
     );
-    await far.say('Count the lorries');
+    // How long the tool ran is written a second later, when the drive hangs.
+    await far.say('!tool bash {"command": "ls"}');
     await far.settled();
     const near = await createConversation(host);
     const said = spoken(await far.snapshot());
@@ -47,7 +49,12 @@ test.runIf(process.platform === 'linux')(
       const talk = await openConversation(host, near);
       await talk.say(`Count the trams ${start}`);
       await talk.settled();
-      await createConversation(host);
+      const { workspaceId, manifest } = await createConversation(host);
+      const deletion = { confirm: true, requestId: workspaceId, expectedRevision: manifest.revision };
+      await succeed(host, 'POST', `/api/workspaces/${workspaceId}/delete`, deletion);
+      // Messages may show pictures that are anywhere.
+      const picture = `/api/conversations/${near.id}/files/preview?path=${join(drive, 'lorries.png')}`;
+      expect(await call(host, 'GET', picture)).toMatchObject({ status: 409, body: { code: 'workspace_drive_silent' } });
       expect(await listed()).toContainEqual([directory, 'workspace_drive_silent']);
       expect(await host.stop()).toBe(0);
       host = await startHost(options);
