@@ -14,7 +14,7 @@ export const LOCK = join(ROOT, 'dist', '.types', 'at-work');
 /** The libraries for Node.js and Python, and what is built from them. */
 const NEEDED_ROOM = '900 MB';
 export const FULL_DISK = `There isn't enough room on the disk: setting up needs ${NEEDED_ROOM}. Make room and start again.`;
-const NO_NETWORK = `The libraries can't be fetched, because the network doesn't answer. Connect this machine and start again.`;
+const NO_NETWORK = `The libraries can't be fetched, because the network doesn't answer. Connect this machine and start again. If it is connected, "npm ping" says what is wrong.`;
 /** Without a network, some versions of npm only report a fault of their own. */
 const NETWORK_FAILURES =
   /Exit handler never called|\b(ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|EHOSTUNREACH|ENETUNREACH|ERR_SOCKET_TIMEOUT|FETCH_ERROR)\b/;
