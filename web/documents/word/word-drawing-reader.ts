@@ -21,6 +21,8 @@ export interface Shape extends Box {
   readonly crop?: readonly number[] | undefined;
   /** How strongly the picture is drawn. */
   readonly opacity?: string | undefined;
+  /** How the picture is mirrored. */
+  readonly mirror?: string | undefined;
   readonly chart?: string | undefined;
   readonly diagram?: string | undefined;
   /** The chart as it was drawn. */
@@ -58,14 +60,16 @@ function points(element: Element | null | undefined, name: string): number {
   return Number(element?.getAttribute(name) ?? 0) / EMU_PER_POINT;
 }
 
-/** Returns nothing for a picture in a line of text, because the library draws those well unless they are faded. */
+/**
+ * Returns nothing for a picture in a line of text, because the library draws those well unless they are faded or mirrored.
+ */
 export function readDrawing(drawing: Element, theme: ThemeColors): readonly Drawing[] | undefined {
   const frame = childOf(drawing, 'anchor') ?? childOf(drawing, 'inline');
   const [content] = childOf(childOf(frame, 'graphic'), 'graphicData')?.children ?? [];
   if (!frame) return undefined;
   const isAnchored = frame.localName === 'anchor';
-  const isFaded = Boolean(content?.querySelector('blip > alphaModFix'));
-  if (content?.localName === 'pic' && !isAnchored && !isFaded) return undefined;
+  const isChanged = Boolean(content?.querySelector('blip > alphaModFix') || mirrorOf(childOf(content, 'spPr')));
+  if (content?.localName === 'pic' && !isAnchored && !isChanged) return undefined;
   const extent = childOf(frame, 'extent');
   const [width, height] = [points(extent, 'cx'), points(extent, 'cy')];
   const whole = { left: 0, top: 0, width, height };
@@ -138,11 +142,20 @@ export function readShapes(element: Element, box: Box, theme: ThemeColors): Shap
       picture: embedded,
       crop: cut && ['l', 't', 'r', 'b'].map((side) => Number(cut.getAttribute(side) ?? 0) / 100_000),
       opacity: fading && String(Number(fading.getAttribute('amt') ?? 100_000) / 100_000),
+      mirror: mirrorOf(properties),
       text: childOf(childOf(element, 'txbx'), 'txbxContent') ?? childOf(element, 'txBody'),
       textColor: colorIn(childOf(childOf(element, 'style'), 'fontRef'), theme),
       align: { ctr: 'center', b: 'end' }[body?.getAttribute('anchor') ?? ''],
     },
   ];
+}
+
+function isTurned(properties: Element | undefined, name: 'flipH' | 'flipV'): boolean {
+  return /^(?:1|true)$/.test(childOf(properties, 'xfrm')?.getAttribute(name) ?? '');
+}
+
+function mirrorOf(properties: Element | undefined): string {
+  return (isTurned(properties, 'flipH') ? 'scaleX(-1)' : '') + (isTurned(properties, 'flipV') ? 'scaleY(-1)' : '');
 }
 
 function lookOf(element: Element, properties: Element | undefined, theme: ThemeColors): Look {
@@ -157,7 +170,6 @@ function lookOf(element: Element, properties: Element | undefined, theme: ThemeC
   const pattern = childOf(childOf(properties, 'pattFill'), 'fgClr');
   const fill = colorIn(childOf(properties, 'solidFill') ?? gradient?.children[0] ?? pattern, theme);
   const hasArrow = (name: string) => !['none', null, undefined].includes(childOf(line, name)?.getAttribute('type'));
-  const isTurned = (name: string) => /^(?:1|true)$/.test(transform?.getAttribute(name) ?? '');
   return {
     path: pathOf(childOf(childOf(properties, 'custGeom'), 'pathLst')),
     outline: childOf(properties, 'prstGeom')?.getAttribute('prst') ?? 'rect',
@@ -166,7 +178,7 @@ function lookOf(element: Element, properties: Element | undefined, theme: ThemeC
     lineWidth: points(line, 'w') || 0.75,
     hasStartArrow: hasArrow('headEnd'),
     hasEndArrow: hasArrow('tailEnd'),
-    isFlipped: isTurned('flipV') !== isTurned('flipH'),
+    isFlipped: isTurned(properties, 'flipV') !== isTurned(properties, 'flipH'),
     rotation: Number(transform?.getAttribute('rot') ?? 0) / 60_000,
   };
 }

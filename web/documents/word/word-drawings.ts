@@ -206,7 +206,7 @@ export class WordDrawings {
   }
 
   private piecesOf(part: Part, shape: Shape): Piece[] {
-    const { look, picture, crop, opacity = '', text, banner, svg, width, height } = shape;
+    const { look, picture, crop, opacity = '', mirror = '', text, banner, svg, width, height } = shape;
     const pieces: Piece[] = [];
     const add = (
       style: Readonly<Record<string, string>>,
@@ -225,7 +225,7 @@ export class WordDrawings {
     if (look && !banner && (look.fill || look.line)) add({ background: drawShape(look, shape) }, [], AROUND);
     if (picture) {
       const cssStyle = { width: '100%', height: '100%', opacity };
-      add({}, [{ type: 'image', src: picture, srcRect: crop, cssStyle }]);
+      add({ transform: `${transform} ${mirror}` }, [{ type: 'image', src: picture, srcRect: crop, cssStyle }]);
     }
     if (banner) add({ background: drawBanner(banner, look?.fill, shape) });
     const paragraphs = shape.missing ? [paragraphOf(i18n.t('office.notDrawn'))] : text ? paragraphsIn(part, text) : [];
