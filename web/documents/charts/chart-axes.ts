@@ -22,6 +22,9 @@ const MOST_NAME_LINES = 3;
 const MOST_STEPS = 50;
 /** A plot that is smaller than this can't be read. */
 const SMALLEST_PLOT = 40;
+/** Digits are narrower than other letters, and lower than a line. */
+const DIGIT_SHARE = 0.9;
+const DIGIT_HEIGHT = 9;
 /** How much of a category's space its bars take. */
 const BAR_SHARE = 0.68;
 
@@ -85,9 +88,12 @@ export function drawAxes(chart: Chart, whole: Box): string | undefined {
   const hasEdges = plots.every(({ kind }) => kind === 'area');
   const parts: string[] = [];
 
+  const apart = (labels: readonly string[]) =>
+    isHorizontal ? thinned(labels, widest(labels) * DIGIT_SHARE, width) : thinned(labels, DIGIT_HEIGHT, box.height);
+  const leftLabels = apart(valueLabels);
   for (const [index, value] of ticks.entries()) {
     const at = scale.at(value);
-    const label = valueLabels[index] ?? '';
+    const label = leftLabels[index] ?? '';
     if (isHorizontal) {
       if (left.axis.hasGrid) parts.push(line(at, box.y, at, box.y + box.height, GRID_COLOR));
       parts.push(text(label, at, box.y + box.height + 15, 'middle'));
@@ -96,15 +102,15 @@ export function drawAxes(chart: Chart, whole: Box): string | undefined {
       parts.push(text(label, box.x - 6, at + 4, 'end'));
     }
   }
-  for (const [index, label] of rightLabels.entries()) {
+  for (const [index, label] of apart(rightLabels).entries()) {
     const at = rightScale.at(rightTicks[index] ?? 0);
     parts.push(
       isHorizontal ? text(label, at, box.y - 6, 'middle') : text(label, box.x + box.width + 6, at + 4, 'start'),
     );
   }
-  for (const value of places) {
-    const label = plots[0]?.placeAxis?.format(value) ?? String(value);
-    parts.push(text(label, placeScale.at(value), box.y + box.height + 15, 'middle'));
+  const placeLabels = places.map((value) => plots[0]?.placeAxis?.format(value) ?? String(value));
+  for (const [index, label] of thinned(placeLabels, widest(placeLabels) * DIGIT_SHARE, width).entries()) {
+    parts.push(text(label, placeScale.at(places[index] ?? 0), box.y + box.height + 15, 'middle'));
   }
   if (!isScattered) {
     parts.push(
@@ -144,6 +150,12 @@ export function drawAxes(chart: Chart, whole: Box): string | undefined {
       : line(box.x, zero, box.x + box.width, zero, AXIS_COLOR),
   );
   return parts.join('');
+}
+
+/** Leaves out numbers of an axis that would lie on each other. */
+function thinned(labels: readonly string[], needed: number, room: number): string[] {
+  const every = Math.ceil((needed * (labels.length - 1)) / room);
+  return labels.map((label, index) => (index % every > 0 ? '' : label));
 }
 
 /** Each name has one or several lines. */

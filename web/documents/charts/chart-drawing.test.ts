@@ -157,7 +157,11 @@ test('letters leave room for the values of a small chart', () => {
   const series = [{ ...plain, color: 'c0', categories: ['January', 'February'], values: [10, 20] }];
   const plot: Plot = { kind: 'bar', series, axis, isHorizontal: false, stacking: 'none', hole: 0 };
   const chart = { title: 'Vehicles an hour', legend: undefined, plots: [plot], categoryTitle: 'Month', scale: 3 };
-  expect(drawChart(chart, 200, 130, []).match(/height="[1-9][^>]*fill="c0"/g)).toHaveLength(2);
+  const svg = drawChart(chart, 200, 130, []);
+  expect(svg.match(/height="[1-9][^>]*fill="c0"/g)).toHaveLength(2);
+  // The numbers of its axis don't lie on each other.
+  const [lowest = 0, next = 0] = [...svg.matchAll(/y="([\d.]+)" text-anchor="end"/g)].map(([, y]) => Number(y));
+  expect(lowest - next).toBeGreaterThan(8);
 });
 
 test('letters leave room for the slices of a small pie', () => {
