@@ -154,7 +154,7 @@ test('a chart of rings shows every series', () => {
 });
 
 test('letters leave room for the values of a small chart', () => {
-  const series = [{ ...plain, color: 'c0', categories: ['January', 'February'], values: [10, 20] }];
+  const series = [{ ...plain, color: 'c0', categories: ['January', 'February'], values: [-5, 43] }];
   const plot: Plot = { kind: 'bar', series, axis, isHorizontal: false, stacking: 'none', hole: 0 };
   const chart = { title: 'Vehicles an hour', legend: undefined, plots: [plot], categoryTitle: 'Month', scale: 3 };
   const svg = drawChart(chart, 200, 130, []);
