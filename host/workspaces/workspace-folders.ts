@@ -335,6 +335,8 @@ async function findInside(folder: string, isWanted: (place: string) => boolean):
     const folders = [folder];
     for (const parent of folders) {
       if (end.aborted) return undefined;
+      // Whoever looked there would hold one of the few threads for files until the drive is back.
+      if (isSilent(parent)) continue;
       const children = await readdir(parent, { withFileTypes: true }).catch(() => []);
       for (const { name } of children.filter((child) => child.isDirectory())) {
         if (name !== '.brelk') folders.push(join(parent, name));
