@@ -76,9 +76,10 @@ function drawLegend(chart: Chart, box: Box, accents: readonly string[]): { svg: 
     `<rect x="${round(x)}" y="${round(y - 9)}" width="9" height="9" fill="${color}"/>${text(name, x + 14, y, 'start')}`;
 
   if (chart.legend === 'l' || chart.legend === 'r') {
+    const needed = Math.max(...entries.map(({ name }) => widthOf(name))) + 26;
     // Nothing else says what the slices of a pie are.
-    const share = chart.plots[0]?.kind === 'pie' ? 0.5 : 0.4;
-    const size = Math.min(box.width * share, Math.max(...entries.map(({ name }) => widthOf(name))) + 26);
+    const isWhole = chart.plots[0]?.kind === 'pie' && needed < box.width * 0.52;
+    const size = isWhole ? needed : Math.min(box.width * 0.4, needed);
     const step = Math.max(FONT, Math.min(LINE, box.height / entries.length));
     const names = cutApart(
       entries.map(({ name }) => name),
