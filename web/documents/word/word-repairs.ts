@@ -76,13 +76,15 @@ function brightnessOf(element: Element): number {
 }
 
 const UNREADABLE = /^data:image\/(?:x-)?(?:emf|wmf|tiff?|pict|pcx)/i;
+/** How WMF and EMF pictures begin. Some programs don't state their type. */
+const METAFILE = /^(?:183Gm|AQAAA)/;
 
 /** Browsers can't show Office's own picture formats or pictures without data, so say that something is missing. */
 function nameUnreadablePictures(main: HTMLElement): void {
   for (const picture of main.querySelectorAll('img')) {
     const [type = picture.src] = /^data:[^,]*,/.exec(picture.src) ?? [];
     const content = picture.src.slice(type.length);
-    if (content && !UNREADABLE.test(type)) continue;
+    if (content && !UNREADABLE.test(type) && !METAFILE.test(content)) continue;
     const svg = metafileToSvg(Uint8Array.from(atob(content), (sign) => sign.charCodeAt(0)));
     if (svg) {
       picture.src = `data:image/svg+xml,${encodeURIComponent(svg)}`;
