@@ -1,5 +1,7 @@
-import { readFile, realpath, stat, statfs } from 'node:fs/promises';
+import * as fs from 'node:fs';
+import { readFile, stat, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 
 /**
  * Looks at folders on other drives for the host. If a drive has lost its connection, a call to it can't be cancelled,
@@ -24,6 +26,8 @@ export interface ScoutAnswer {
   isLast?: boolean;
 }
 
+/** The other function of this name would replace the letter of a network drive by the name of its server on Windows. */
+const realpath = promisify(fs.realpath);
 const RECORDS = '.brelk/workspace.json';
 /** Larger ones are left to whoever opens that workspace. */
 const USUAL_BYTES = 4 * 1024 * 1024;

@@ -26,7 +26,8 @@ export async function assertDeletionBoundary(
   const own = comparablePath(root);
   const overlaps = (path: string) => areNested(comparablePath(path), own);
   const sharing = entries.find(
-    (entry) => entry.workspaceId !== workspaceId && entry.state !== 'deleted' && overlaps(placeOf(entry.path)),
+    ({ workspaceId: id, state, path }) =>
+      id !== workspaceId && state !== 'deleted' && [path, placeOf(path)].some(overlaps),
   );
   if (sharing) {
     throw conflict(

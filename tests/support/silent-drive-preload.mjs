@@ -10,6 +10,7 @@ import { syncBuiltinESMExports } from 'node:module';
 const { ORBANQUEL_DRIVE: drive = '', ORBANQUEL_SILENCE: silence = '' } = process.env;
 const { existsSync, promises } = fs;
 const isSilent = (path) => String(path).startsWith(drive) && existsSync(silence);
+const SERVER = /^\/server(?=\/)/;
 const moment = new Int32Array(new SharedArrayBuffer(4));
 
 for (const name of Object.keys(fs)) {
@@ -23,10 +24,13 @@ for (const name of Object.keys(fs)) {
 for (const name of Object.keys(promises)) {
   const later = promises[name];
   if (typeof later !== 'function') continue;
-  promises[name] = async (path, ...others) => {
+  promises[name] = async (named, ...others) => {
+    const path = typeof named === 'string' ? named.replace(SERVER, '') : named;
     while (isSilent(path)) await new Promise((resolve) => setTimeout(resolve, 20));
     const result = await later(path, ...others);
-    return path === '/proc/self/mountinfo' ? `${result}1000000 0 0:0 / ${drive} rw - fuse drive rw\n` : result;
+    if (path === '/proc/self/mountinfo') return `${result}1000000 0 0:0 / ${drive} rw - fuse drive rw\n`;
+    // On Windows, this function replaces the letter of a network drive by the name of its server.
+    return name === 'realpath' && String(path).startsWith(drive) ? `/server${result}` : result;
   };
 }
 syncBuiltinESMExports();
