@@ -300,7 +300,12 @@ test('Office files can be viewed, searched and copied from, and their links lead
   const chart = `<barChart><barDir val="col"/><ser><idx val="0"/><order val="0"/><dLbls><showVal val="1"/></dLbls><cat>${series('B', 'C')}</cat><val>${series('A')}</val></ser><axId val="1"/><axId val="2"/></barChart><catAx><axId val="1"/><crossAx val="2"/></catAx><valAx><axId val="2"/><crossAx val="1"/><dispUnits><builtInUnit val="thousands"/></dispUnits></valAx>`;
   const words = (text: string) =>
     `<sp><nvSpPr><cNvPr id="2" name=""/><cNvSpPr/></nvSpPr><spPr/><txBody><a:bodyPr/><a:p><a:r><a:t>${text}</a:t></a:r></a:p></txBody></sp>`;
-  const alternative = `<m:AlternateContent xmlns:m="http://schemas.openxmlformats.org/markup-compatibility/2006"><m:Choice><oneCellAnchor><from><col>3</col><row>12</row></from><ext cx="3000000" cy="300000"/>${words('Newer')}</oneCellAnchor></m:Choice><m:Fallback/></m:AlternateContent>`;
+  const anchored = (shape: string) =>
+    `<oneCellAnchor><from><col>3</col><row>12</row></from><ext cx="3000000" cy="300000"/>${shape}</oneCellAnchor>`;
+  const alternative = (newer: string, usual = '') =>
+    `<m:AlternateContent xmlns:m="http://schemas.openxmlformats.org/markup-compatibility/2006"><m:Choice>${newer}</m:Choice><m:Fallback>${usual}</m:Fallback></m:AlternateContent>`;
+  const alternatives =
+    alternative(anchored(words('Newer'))) + anchored(alternative('<graphicFrame/>', words('Outdated')));
   writeOfficeFile('table.xlsx', {
     'xl/workbook.xml': `<workbook ${spreadsheet} xmlns:r="${RELATIONSHIPS}"><sheets><sheet name="汇总" sheetId="1" r:id="rId1"/><sheet name="延误 >60 s" sheetId="2" r:id="rId2"/></sheets></workbook>`,
     'xl/worksheets/sheet1.xml': `<worksheet ${spreadsheet}><sheetViews><sheetView><pane ySplit="1" state="frozen"/></sheetView></sheetViews><sheetData><row r="1"><c r="A1"><v>1234567890</v></c></row><row r="2"><c r="A2" s="1" t="inlineStr"><is><t>早高峰 The queue reaches back to the school every morning 延误增加</t></is></c></row></sheetData><drawing xmlns:r="${RELATIONSHIPS}" r:id="rId1"/></worksheet>`,
@@ -312,7 +317,7 @@ test('Office files can be viewed, searched and copied from, and their links lead
     'xl/styles.xml': `<styleSheet ${spreadsheet}><fonts><font><sz val="11"/></font></fonts><cellXfs><xf/><xf><alignment wrapText="1"/></xf></cellXfs></styleSheet>`,
     'xl/worksheets/sheet2.xml': `<worksheet ${spreadsheet}><sheetData>${rows}</sheetData><drawing xmlns:r="${RELATIONSHIPS}" r:id="rId1"/></worksheet>`,
     'xl/worksheets/_rels/sheet2.xml.rels': relation('drawing', '../drawings/drawing1.xml'),
-    'xl/drawings/drawing1.xml': `<wsDr xmlns="${drawn}/spreadsheetDrawing" xmlns:a="${drawn}/main"><oneCellAnchor><from><col>3</col><row>0</row></from><ext cx="3000000" cy="2000000"/><graphicFrame><nvGraphicFramePr><cNvPr id="1" name="Chart"/><cNvGraphicFramePr/></nvGraphicFramePr><a:graphic><a:graphicData uri="${drawn}/chart"><chart xmlns="${drawn}/chart" xmlns:r="${RELATIONSHIPS}" r:id="rId1"/></a:graphicData></a:graphic></graphicFrame></oneCellAnchor>${alternative}</wsDr>`,
+    'xl/drawings/drawing1.xml': `<wsDr xmlns="${drawn}/spreadsheetDrawing" xmlns:a="${drawn}/main"><oneCellAnchor><from><col>3</col><row>0</row></from><ext cx="3000000" cy="2000000"/><graphicFrame><nvGraphicFramePr><cNvPr id="1" name="Chart"/><cNvGraphicFramePr/></nvGraphicFramePr><a:graphic><a:graphicData uri="${drawn}/chart"><chart xmlns="${drawn}/chart" xmlns:r="${RELATIONSHIPS}" r:id="rId1"/></a:graphicData></a:graphic></graphicFrame></oneCellAnchor>${alternatives}</wsDr>`,
     'xl/drawings/_rels/drawing1.xml.rels': relation('chart', '/xl/charts/chart1.xml'),
     'xl/charts/_rels/chart1.xml.rels': relation('chartUserShapes', '/xl/drawings/drawing2.xml'),
     'xl/drawings/drawing2.xml': `<userShapes xmlns="${drawn}/chartDrawing" xmlns:a="${drawn}/main"><relSizeAnchor><from><x>0.4</x><y>0.4</y></from><to><x>0.8</x><y>0.6</y></to>${words('43 %')}</relSizeAnchor></userShapes>`,
@@ -376,7 +381,7 @@ test('Office files can be viewed, searched and copied from, and their links lead
 
   await expect
     .poll(async () => decodeURIComponent((await table.locator('.sheet-drawing').getAttribute('src')) ?? ''))
-    .toMatch(/^(?!.*路口 4).*路口 3\s早<.*>1234.562<.*"11pt"[^>]*>43 %<.*>Newer</s);
+    .toMatch(/^(?!.*(?:路口 4|Outdated)).*路口 3\s早<.*>1234.562<.*"11pt"[^>]*>43 %<.*>Newer</s);
 
   const slides = await openFile(page, 'slides.pptx');
   await slides.frameLocator('iframe').getByText('滨江路走廊').waitFor();

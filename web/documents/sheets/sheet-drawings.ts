@@ -65,7 +65,9 @@ export async function drawSheetDrawings(
   for (const choice of [...drawing.getElementsByTagNameNS('*', 'AlternateContent')]) {
     // The other form is for programs that don't know the newer one. Often there is none.
     const [newer, usual] = [childOf(choice, 'Choice'), childOf(choice, 'Fallback')];
-    choice.replaceWith(...((usual?.firstElementChild ? usual : newer)?.children ?? []));
+    // Instead of slicers and the newest charts, they get a note about their version of Excel.
+    const isNote = childOf(newer, 'graphicFrame') && childOf(usual, 'sp');
+    choice.replaceWith(...(isNote ? [] : ((usual?.firstElementChild ? usual : newer)?.children ?? [])));
   }
   const last = (name: string) =>
     Math.max(0, ...Array.from(drawing.getElementsByTagNameNS('*', name), ({ textContent }) => Number(textContent)));
