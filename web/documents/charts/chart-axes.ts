@@ -1,4 +1,4 @@
-import type { Chart, ChartSeries, Plot, ValueAxis } from './chart-reader.ts';
+import type { Chart, ChartSeries, Plot, ValueAxis } from './chart-model.ts';
 import { type Box, cutApart, Labels, LINE, line, round, text, widthOf, wrap } from './chart-shapes.ts';
 
 /** Draws bars, lines, areas and points between their axes, with labels that don't overlap. */

@@ -1,4 +1,4 @@
-import type { ChartSeries } from './chart-reader.ts';
+import type { ChartSeries } from './chart-model.ts';
 
 /** Places the points of a chart on an axis that has room for each day, so that its lines are as steep as they should be. */
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { drawChart } from './chart-drawing.ts';
-import type { ChartSeries, Plot, ValueAxis } from './chart-reader.ts';
+import type { ChartSeries, Plot, ValueAxis } from './chart-model.ts';
 
 const format = String;
 const axis = {

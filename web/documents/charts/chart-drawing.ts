@@ -1,6 +1,7 @@
 import { i18n } from '../../i18n/i18n.ts';
 import { drawAxes } from './chart-axes.ts';
-import { accentAt, type Chart, type ChartSeries, type Plot } from './chart-reader.ts';
+import type { Chart, ChartSeries, Plot } from './chart-model.ts';
+import { accentAt } from './chart-reader.ts';
 import { type Box, cut, cutApart, FONT, Labels, LINE, round, text, widthOf, wrap } from './chart-shapes.ts';
 
 /** Draws charts the way Office does, including stacked and negative values. */

@@ -1,6 +1,7 @@
 import type { PptxSourceModel } from '@pptx-glimpse/document';
 import { drawChart } from '../charts/chart-drawing.ts';
-import { type Chart, readChart, writePoints } from '../charts/chart-reader.ts';
+import type { Chart } from '../charts/chart-model.ts';
+import { readChart, writePoints } from '../charts/chart-reader.ts';
 import { parseXml } from '../office/office-xml.ts';
 
 /**

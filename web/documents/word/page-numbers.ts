@@ -1,6 +1,6 @@
 import { listNumber } from '../office/list-numbers.ts';
 import { titleClass } from './running-titles.ts';
-import type { Style } from './word-model.ts';
+import type { PageNumbering, Style } from './word-model.ts';
 
 /**
  * Page numbers in headers and footers. A document only marks where they belong, and contains the same stored number for
@@ -15,12 +15,6 @@ interface Piece {
   readonly charType?: string;
   className?: string;
   fieldRun?: boolean;
-}
-
-/** How the pages of a section are numbered. Each section has an object of its own. */
-export interface PageNumbering {
-  readonly start?: number | null;
-  readonly format?: string | null;
 }
 
 const MARKS: Readonly<Record<string, string>> = { PAGE: '\uf8f0', NUMPAGES: '\uf8f1', SECTIONPAGES: '\uf8f2' };

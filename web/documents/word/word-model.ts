@@ -1,5 +1,3 @@
-import type { PageNumbering } from './page-numbers.ts';
-
 /** The Word library's model of a document, as far as it is changed here before the library draws it. */
 
 export interface Piece {
@@ -67,6 +65,12 @@ export interface Section {
   pageBorders?: PageBorders | undefined;
   readonly columns?: { readonly numberOfColumns: number | null };
   readonly pageNumber?: PageNumbering;
+}
+
+/** How the pages of a section are numbered. Each section has an object of its own. */
+export interface PageNumbering {
+  readonly start?: number | null;
+  readonly format?: string | null;
 }
 
 /** The lines around the pages of a section, which the Word library ignores. */

@@ -1,8 +1,8 @@
-import type { PageNumbering } from './page-numbers.ts';
-import type { PageBorders } from './word-model.ts';
 import {
   type Body,
+  type PageBorders,
   type PageMargins,
+  type PageNumbering,
   type Piece,
   paragraphSetting,
   SECTION_END,
