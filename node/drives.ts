@@ -172,7 +172,8 @@ function ask(started: ChildProcess, drive: string, wish: Wish): OpenQuestion {
   };
   questions.set(drive, question);
   for (const folder of wish.folders) seen.delete(folder);
-  started.send({ drive, ...wish } satisfies ScoutQuestion, () => {});
+  // Without an answer, whoever asks looks for themselves.
+  started.send({ drive, ...wish } satisfies ScoutQuestion, (error) => error && question.end());
   return question;
 }
 
