@@ -19,7 +19,7 @@ import { comparablePath } from './path.ts';
  */
 
 /** A drive that gives no sign for so long is silent for everybody who doesn't want to work there. */
-export const PATIENCE_MS = 400;
+const PATIENCE_MS = 400;
 /** Disks that sleep need some seconds. */
 export const WAKING_MS = 30_000;
 /**
@@ -64,6 +64,7 @@ const seen = new Map<string, SeenFolder>();
 let drives: { since: number; all: readonly Drive[]; own?: string } = { since: Number.NEGATIVE_INFINITY, all: [] };
 const waiting: object[] = [];
 let scout: Promise<ChildProcess> | undefined;
+let isEnding = false;
 
 /**
  * Returns when all drives with these folders have answered, or have given no sign for so long. Only who wants to read
@@ -87,6 +88,11 @@ export async function askDrives(
   await Promise.all(
     [...foldersOn].map(([drive, wanted]) => askDrive(drive, { folders: wanted, withRecords }, patienceMs)),
   );
+}
+
+/** From now on, nobody waits for a sleeping drive, so that this process can end. */
+export function stopWaiting(): void {
+  isEnding = true;
 }
 
 /** Whether whoever looked at this path now would wait for its drive. */
@@ -143,8 +149,8 @@ async function waitFor(question: OpenQuestion, patienceMs: number): Promise<void
   for (;;) {
     // While this process was busy, signs may have come that it hasn't read yet.
     for (let turn = 0; turn < 2; turn++) await nextTurn();
-    const isCrowded = waiting.length - waiting.indexOf(waiter) > WAITING_AT_ONCE;
-    const restMs = question.lastSign + (isCrowded ? PATIENCE_MS : patienceMs) - performance.now();
+    const isHurried = isEnding || waiting.length - waiting.indexOf(waiter) > WAITING_AT_ONCE;
+    const restMs = question.lastSign + (isHurried ? PATIENCE_MS : patienceMs) - performance.now();
     if (question.isAnswered || restMs <= 0) break;
     await Promise.race([question.answered, pause(Math.min(restMs, PATIENCE_MS))]);
   }

@@ -6,7 +6,7 @@ import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import type { ConversationRecord, ConversationTarget, StartFailure } from '../../contracts/workspace.ts';
 import type { ConversationSnapshot } from '../../contracts/workspace-index.ts';
 import { logHostError, logHostEvent } from '../../node/diagnostic-log.ts';
-import { PATIENCE_MS, placeOf, WAKING_MS } from '../../node/drives.ts';
+import { placeOf, stopWaiting } from '../../node/drives.ts';
 import { conflict, type Failure, failureCode, messageOf } from '../../node/failure.ts';
 import { mutateJson } from '../../node/json-storage.ts';
 import { isSamePath } from '../../node/path.ts';
@@ -327,7 +327,7 @@ export class ConversationRuntime implements DirectoryRuntime {
     const { store } = this.options;
     const isCurrent = () => this.current(session);
     try {
-      const seen = await store.reach(session.conversationId, this.isStopping ? PATIENCE_MS : WAKING_MS);
+      const seen = await store.reach(session.conversationId);
       if (!isCurrent()) return;
       // This runs after every answer of the agent, and most answers change nothing. Then another drive, which may hang at
       // any moment, isn't needed again.
@@ -560,6 +560,7 @@ export class ConversationRuntime implements DirectoryRuntime {
   /** Closes every conversation and refuses new ones from now on. */
   async shutdown(): Promise<void> {
     this.isStopping = true;
+    stopWaiting();
     await this.cancelActivations();
     const conversations = [...this.instances.keys(), ...this.failedStarts.keys()];
     const closes = await Promise.allSettled(conversations.map((id) => this.close(id, true)));

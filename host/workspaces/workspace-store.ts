@@ -123,13 +123,13 @@ export class WorkspaceStore {
    * Must come before anything that looks at a conversation's folder. If its drive is asleep, this waits for it. Returns
    * what that drive has just said, for those who only compare.
    */
-  async reach(conversationId: string, patienceMs = WAKING_MS): Promise<LiveDirectories['seen']> {
+  async reach(conversationId: string): Promise<LiveDirectories['seen']> {
     const own = this.ownWorkspace(conversationId);
-    if (own) await askDrives([own.path], { patienceMs, withRecords: true });
+    if (own) await askDrives([own.path], { patienceMs: WAKING_MS, withRecords: true });
     const seen = lastSeen(own ? [own.path] : []);
     if (own && (isSilent(own.path) || this.namedConversations(own.path, seen).has(conversationId))) return seen;
     await this.askDrives({ withRecords: true });
-    if (this.holders(conversationId).length === 0) await this.askDrives({ patienceMs });
+    if (this.holders(conversationId).length === 0) await this.askDrives({ patienceMs: WAKING_MS });
     return new Map();
   }
 

@@ -41,6 +41,10 @@ test.runIf(process.platform === 'linux')(
     // How long the tool ran is written a second later, when the drive hangs.
     await far.say('!tool bash {"command": "ls"}');
     await far.settled();
+    await eventually('the answer is recorded', async () => {
+      const { conversations } = await succeed(host, 'GET', `/api/workspaces/${far.workspaceId}`);
+      return conversations[0].record.history.headerId;
+    });
     const near = await createConversation(host);
     const said = spoken(await far.snapshot());
 
