@@ -46,7 +46,7 @@ p:has(> img) { break-inside: avoid; }
 table:has(td:not(.is-short)) td.is-short { word-break: keep-all; }
 table:has(td:not(.is-short)) td.is-number { white-space: nowrap; }
 th { text-wrap: balance; }
-th.is-chinese { min-width: 3.4em; }
+table:has(td:not(.is-short)) th.is-chinese { min-width: 3.4em; }
 .citation-marker { margin: 0 .12em; border: 0; background: #e8eef5; color: #1f4e79; font-weight: 600; }
 .foreign-picture { padding: 0; border: 0; background: none; color: #6b7280; font: italic 8.5pt sans-serif; }
 .katex svg, .katex img { max-width: none; margin: 0; }
