@@ -310,6 +310,13 @@ test('a workspace that can’t be read may be taken off the list, and comes back
   rmSync(file);
   move('records.json', 'roads/.brelk/workspace.json');
   expect(await choose('roads')).toEqual(['Talk 1', 'Talk 2']);
+
+  // Somebody has renamed the folder, and a colleague works in a new one with that name.
+  move('roads', 'roads-2025');
+  mkdirSync(place('roads/.brelk'), { recursive: true });
+  symlinkSync(file, file);
+  await data.store.unlist(workspaceId);
+  expect(await choose('roads-2025')).toEqual(['Talk 1', 'Talk 2', 'Talk 3']);
 });
 
 test('records that somebody else has made from a copy don’t count as the user’s own', async () => {

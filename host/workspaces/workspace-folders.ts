@@ -101,14 +101,16 @@ export class WorkspaceFolders {
     const named = this.namedFolders(records, entries);
     const places = [...new Set([...(entry ? [entry.path] : []), ...named])].filter((place) => place !== folder);
     assertAnswering(places);
-    const original = places.find((place) => hasRecords(place, id) && !leadsTo(place, id, folder));
+    // Whoever takes a workspace off the list says that its folder is gone, even if nobody can see that.
+    const isGone = !entry && this.former.stateOf(id) === 'unlisted';
+    const isThere = (place: string) => (isGone ? idIn(place) === id : hasRecords(place, id));
+    const original = places.find((place) => isThere(place) && !leadsTo(place, id, folder));
     if (original !== undefined) {
       // If its mark names this place, where the original never was, it is in use with other data, as in a copied home.
       if (placeInMark(folder, id) === folder && !formerPlacesOf(original).includes(folder)) throw somebodyElses(folder);
       return { kind: 'copy', records };
     }
-    // Whoever takes a workspace off the list says that its folder is gone, even if nobody can see that.
-    if (entry || this.former.stateOf(id) === undefined) {
+    if (!isGone) {
       if (!entry && named.length === 0) throw somebodyElses(folder);
       const away = entry && this.hasMovedFrom(entry.path, folder, records) ? undefined : places.find(mayBeAway);
       if (away) throw onAbsentDrive(away, id);
@@ -223,16 +225,16 @@ export class WorkspaceFolders {
    */
   historiesOf(place: string, entries: Entries): ReadonlySet<unknown> | 'any' {
     if (isSilent(place)) return 'any';
+    const isListed = entries.some(({ state, path }) => state !== 'deleted' && isSamePath(path, place));
     try {
       const records = readFolderRecord(join(place, WORKSPACE_MANIFEST), null);
       if (records) {
         const conversations = Array.isArray(records.conversations) ? records.conversations : [];
         return new Set(conversations.map((record) => asRecord(asRecord(record)?.history)?.key));
       }
-      const isListed = entries.some(({ state, path }) => state !== 'deleted' && isSamePath(path, place));
       return isListed && mayBeAway(place) ? 'any' : new Set();
     } catch {
-      return 'any';
+      return isListed ? 'any' : new Set();
     }
   }
 
