@@ -325,6 +325,7 @@ test('Office files can be viewed, searched and copied from, and their links lead
   });
   writeFileSync(join(talk.directory, 'slides.pptx'), slidesOf('滨江路走廊', 'Results of the corridor study'));
   writeFileSync(join(talk.directory, 'broken.docx'), 'not a package at all, only words');
+  writeFileSync(join(talk.directory, 'gone.xlsx'), '');
   // The rest of the sheet and one of the slides are missing.
   writeOfficeFile('cut.xlsx', {
     'xl/workbook.xml': `<workbook ${spreadsheet} xmlns:r="${RELATIONSHIPS}"><sheets><sheet name="1" sheetId="1" r:id="rId1"/></sheets></workbook>`,
@@ -388,7 +389,9 @@ test('Office files can be viewed, searched and copied from, and their links lead
   await search(slides, 'corridor study');
   await slides.getByText('1 match').waitFor();
 
+  rmSync(join(talk.directory, 'gone.xlsx'));
   for (const [name, reason] of Object.entries({
+    'gone.xlsx': 'The file is missing.',
     'broken.docx': 'This is not a valid Office Open XML document.',
     'cut.xlsx': 'The file is damaged.',
     'lost.pptx': 'The file is damaged.',

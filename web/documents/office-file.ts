@@ -13,6 +13,7 @@ export class OfficeFetchError extends Error {
   constructor(
     readonly code: FetchErrorCode,
     readonly status?: number,
+    readonly isCited = false,
   ) {
     super(code);
   }
@@ -34,10 +35,10 @@ export async function fetchOfficeBytes(url: string, signal: AbortSignal): Promis
 
 function officeFetchFailure(response: Response): OfficeFetchError {
   const { status, headers } = response;
-  if (status === 403) return new OfficeFetchError('forbidden', status);
-  if (status === 404) return new OfficeFetchError('missing', status);
-  if (status === 413) return new OfficeFetchError('too-large', status);
   const isCited = headers.has('X-Citation-Error') || status === 409;
+  if (status === 403) return new OfficeFetchError('forbidden', status);
+  if (status === 404) return new OfficeFetchError('missing', status, isCited);
+  if (status === 413) return new OfficeFetchError('too-large', status);
   return new OfficeFetchError(isCited ? citationErrorCode(response) : 'http', status);
 }
 
@@ -46,7 +47,8 @@ export function officeFailure(cause: unknown, { t }: Translation): ReadingFailur
     const message = failureText(cause, '');
     return { text: t(officeErrorKey(failureCode(cause)), { message }) };
   }
-  const { code, status } = cause;
+  const { code, status, isCited } = cause;
+  if (code === 'missing' && !isCited) return { text: t('office.error.missing'), code };
   if (isCitationResourceErrorCode(code)) return { text: t(`citation.error.${code}`), code };
   return { text: t(`office.error.${code}`, { status: status ?? 0, size: LIMIT_MB }) };
 }

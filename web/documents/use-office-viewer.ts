@@ -78,7 +78,8 @@ export function useOfficeViewer(
       viewer?.destroy();
       place.remove();
     };
-  }, [key, hasSize, url, format, container, translation]);
+    // The key is the same for a file that is missing and one that isn't looked up yet.
+  }, [key, version, hasSize, url, format, container, translation]);
 
   return opened?.key === key ? opened : { position: NOWHERE, notes: '' };
 }
