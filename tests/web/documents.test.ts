@@ -305,7 +305,9 @@ test('Office files can be viewed, searched and copied from, and their links lead
   const alternative = (newer: string, usual = '') =>
     `<m:AlternateContent xmlns:m="http://schemas.openxmlformats.org/markup-compatibility/2006"><m:Choice>${newer}</m:Choice><m:Fallback>${usual}</m:Fallback></m:AlternateContent>`;
   const alternatives =
-    alternative(anchored(words('Newer'))) + anchored(alternative('<graphicFrame/>', words('Outdated')));
+    alternative(anchored(words('Newer'))) +
+    anchored(alternative('<graphicFrame/>', words('Outdated'))) +
+    anchored(alternative('<graphicFrame><chart/></graphicFrame>', words('Outdated')));
   writeOfficeFile('table.xlsx', {
     'xl/workbook.xml': `<workbook ${spreadsheet} xmlns:r="${RELATIONSHIPS}"><sheets><sheet name="汇总" sheetId="1" r:id="rId1"/><sheet name="延误 >60 s" sheetId="2" r:id="rId2"/></sheets></workbook>`,
     'xl/worksheets/sheet1.xml': `<worksheet ${spreadsheet}><sheetViews><sheetView><pane ySplit="1" state="frozen"/></sheetView></sheetViews><sheetData><row r="1"><c r="A1"><v>1234567890</v></c></row><row r="2"><c r="A2" s="1" t="inlineStr"><is><t>早高峰 The queue reaches back to the school every morning 延误增加</t></is></c></row></sheetData><drawing xmlns:r="${RELATIONSHIPS}" r:id="rId1"/></worksheet>`,
@@ -382,7 +384,7 @@ test('Office files can be viewed, searched and copied from, and their links lead
 
   await expect
     .poll(async () => decodeURIComponent((await table.locator('.sheet-drawing').getAttribute('src')) ?? ''))
-    .toMatch(/^(?!.*(?:路口 4|Outdated)).*路口 3\s早<.*>1234.562<.*"11pt"[^>]*>43 %<.*>Newer</s);
+    .toMatch(/^(?!.*(?:路口 4|Outdated)).*路口 3\s早<.*>1234.562<.*"11pt"[^>]*>43 %<.*>Newer<.*This can’t be/s);
 
   const slides = await openFile(page, 'slides.pptx');
   await slides.frameLocator('iframe').getByText('滨江路走廊').waitFor();

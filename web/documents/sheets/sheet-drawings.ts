@@ -1,5 +1,6 @@
 import { createPptx, writePptx } from '@pptx-glimpse/document';
 import { strToU8, unzipSync } from 'fflate';
+import { i18n } from '../../i18n/i18n.ts';
 import { escapeHtml } from '../../shared/escape-html.ts';
 import { CLEAR_GROUND } from '../charts/chart-drawing.ts';
 import { overlaysOf } from '../charts/chart-overlays.ts';
@@ -66,8 +67,12 @@ export async function drawSheetDrawings(
     // The other form is for programs that don't know the newer one. Often there is none.
     const [newer, usual] = [childOf(choice, 'Choice'), childOf(choice, 'Fallback')];
     // Instead of slicers and the newest charts, they get a note about their version of Excel.
-    const isNote = childOf(newer, 'graphicFrame') && childOf(usual, 'sp');
-    choice.replaceWith(...(isNote ? [] : ((usual?.firstElementChild ? usual : newer)?.children ?? [])));
+    const note = childOf(newer, 'graphicFrame') && childOf(usual, 'sp');
+    const isLeftOut = note && !newer?.querySelector('chart');
+    const [words, ...others] = note?.querySelectorAll('t') ?? [];
+    if (words) words.textContent = i18n.t('office.notDrawn');
+    for (const other of others) other.remove();
+    choice.replaceWith(...(isLeftOut ? [] : ((usual?.firstElementChild ? usual : newer)?.children ?? [])));
   }
   const last = (name: string) =>
     Math.max(0, ...Array.from(drawing.getElementsByTagNameNS('*', name), ({ textContent }) => Number(textContent)));
