@@ -74,7 +74,7 @@ test.each([
   mkdirSync(dirname(file), { recursive: true });
   const all = (count: number, write: (index: number) => string) => Array.from({ length: count }, (_, i) => write(i));
   const menu = all(300, (index) => `<li>Entry ${index}`).join('');
-  const article = all(500, (index) => `<p>Paragraph ${index} of the page ${'says more. '.repeat(9)}`).join('');
+  const article = all(300, (index) => `<p>Paragraph ${index} of the page ${'says more. '.repeat(9)}`).join('');
   writeFileSync(file, `<ul>${menu}</ul><h1>Ring road</h1>${article}`);
   expect(await previewFile(file, 'text/html', { kind: 'source' }, quote)).toMatchObject({
     text: expect.stringMatching(beginning),

@@ -61,8 +61,10 @@ export function mimeFor(file: string): string {
 
 const TOO_LARGE = { kind: 'none', reason: '来源超过 2 MiB 预览限制，请打开原件查看。' } as const;
 
-/** In letters. The titles and entries of menus are shorter. */
-const SHORTEST_PARAGRAPH = 80;
+/** The titles and entries of menus are shorter, and Chinese ones are no sentences. */
+const PARAGRAPH = /.{80}|[。！？；]$/;
+/** Below pages without paragraphs, such as tables. */
+const MOST_FOOTER_LINES = 2;
 /** Enough for the title and the date of an article. */
 const LINES_ABOVE = 3;
 
@@ -181,10 +183,12 @@ export async function previewFile(
 
 /** Long pages often begin with hundreds of menu entries, but people look for the quoted words or the first paragraph. */
 function firstReadLine(lines: readonly string[], quote = ''): number {
+  if (lines.length <= CITATION_PREVIEW_ROWS) return 0;
   const words = onOneLine(quote);
   const quoted = words ? lines.findIndex((line) => line.includes(words)) : -1;
-  const place = quoted < 0 ? lines.findIndex(({ length }) => length >= SHORTEST_PARAGRAPH) : quoted;
-  return Math.max(0, Math.min(place - LINES_ABOVE, lines.length - CITATION_PREVIEW_ROWS));
+  const paragraphs = lines.flatMap((line, index) => (PARAGRAPH.test(line) ? index : []));
+  const [first = 0] = paragraphs.length > MOST_FOOTER_LINES ? paragraphs : [];
+  return Math.max(0, (quoted < 0 ? first : quoted) - LINES_ABOVE);
 }
 
 function firstShownLine(lines: readonly string[], mimeType: string, locator: CitationLocator | undefined): number {
