@@ -264,6 +264,19 @@ test('a copied home leaves alone what it only shares with its original, for as l
   expect((await started(copy)).catalog().entries).toMatchObject([{ path: drive, directoryOwnership: 'external' }]);
 });
 
+test('a home refuses the workspaces of its copy, also one that was renamed there a moment ago', async () => {
+  const root = temporaryFolder();
+  const [home, copy] = [join(root, 'home'), join(root, 'copy')];
+  mkdirSync(join(home, 'Documents/roads'), { recursive: true });
+  const store = await started(home);
+  await talkIn(store, join(home, 'Documents/roads'), 'Count them');
+  cpSync(home, copy, { recursive: true });
+  await started(copy);
+  renameSync(join(copy, 'Documents/roads'), join(copy, 'Documents/streets'));
+  const trespass = talkIn(store, join(copy, 'Documents/streets'), 'Draw them');
+  await expect(trespass).rejects.toMatchObject({ code: 'workspace_of_somebody_else' });
+});
+
 test('a moved home isn’t taken for a copy, although its former place may be that of a drive', async () => {
   const root = temporaryFolder();
   const places = ['only/home/Documents/roads', 'outside'].map((path) => join(root, path));

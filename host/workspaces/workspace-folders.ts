@@ -106,8 +106,14 @@ export class WorkspaceFolders {
     const isThere = (place: string) => (isGone ? idIn(place) === id : hasRecords(place, id));
     const original = places.find((place) => isThere(place) && !leadsTo(place, id, folder));
     if (original !== undefined) {
-      // If its mark names this place, where the original never was, it is in use with other data, as in a copied home.
-      if (placeInMark(folder, id) === folder && !formerPlacesOf(original).includes(folder)) throw somebodyElses(folder);
+      const originals = [original, ...formerPlacesOf(original)];
+      const marked = placeInMark(folder, id);
+      const hasLeft = formerPlacesOf(folder).some((place) => originals.includes(place));
+      // If its mark names a place where the original never was, it is in use with other data, as in a copied home. Of a
+      // backup, it may be a place that the original has forgotten.
+      if (marked !== undefined && !originals.includes(marked) && (hasLeft || marked === folder)) {
+        throw somebodyElses(folder);
+      }
       return { kind: 'copy', records };
     }
     if (!isGone) {
