@@ -194,13 +194,15 @@ test('an open report follows its file and its pictures, and its reader stays in 
 
   // Nothing tells the page about this change.
   const table = `|${'00:00|'.repeat(24)}Total|\n${'|-'.repeat(25)}|\n${'|12,345'.repeat(25)}|`;
-  write(600, `https://example.com/${'a'.repeat(200)}Last\n\n${table}`);
+  const counts = `|进口道|调查日期|早高峰流量（pcu/h）|晚高峰流量（pcu/h）|平均延误（s）|饱和度|服务水平|备注|\n${'|-'.repeat(8)}|\n|北进口|2026年5月12日|1,456|1,581|68.2|0.93|E|人工计数，缺 15 分钟|`;
+  write(600, `https://example.com/${'a'.repeat(200)}Last\n\n${table}\n\n${counts}`);
   const download = page.waitForEvent('download', { timeout: 60_000 });
   await reader.getByRole('button', { name: 'Generate and download PDF' }).click();
   const pdf = await (await download).path();
   const printed = execFileSync(programFile('pdftotext') ?? 'pdftotext', ['-layout', pdf, '-'], { encoding: 'utf8' });
   expect(printed).toContain('Flow: 600');
   expect(printed).toMatch(/Signal +420 +510 +90/);
+  expect(printed).toMatch(/北进口 +2026年5月12日 +1,456/);
   // Nothing is cut off at the edge of the paper.
   for (const end of ['aLast', 'Total']) expect(printed).toContain(end);
 

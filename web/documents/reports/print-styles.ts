@@ -43,10 +43,10 @@ blockquote > :last-child > br { display: none; }
 .markdown-chunk:has(+ .markdown-chunk > .table-wrapper:first-child) { break-after: avoid; }
 .markdown-chunk:has(> :last-child > :is(img, svg):last-child):has(+ .markdown-chunk > p:first-child) { break-after: avoid; }
 p:has(> img) { break-inside: avoid; }
-table:has(td:not(.is-short)) td.is-short { word-break: keep-all; }
-table:has(td:not(.is-short)) td.is-number { white-space: nowrap; }
+table.has-whole-values td.is-short { word-break: keep-all; }
+table.has-whole-values td.is-number { white-space: nowrap; }
 th { text-wrap: balance; }
-table:has(td:not(.is-short)) th.is-chinese { min-width: 3.4em; }
+table.has-whole-values th.is-chinese { min-width: 3.4em; }
 .citation-marker { margin: 0 .12em; border: 0; background: #e8eef5; color: #1f4e79; font-weight: 600; }
 .foreign-picture { padding: 0; border: 0; background: none; color: #6b7280; font: italic 8.5pt sans-serif; }
 .katex svg, .katex img { max-width: none; margin: 0; }
