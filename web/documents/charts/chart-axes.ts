@@ -25,6 +25,8 @@ const SMALLEST_PLOT = 40;
 /** Digits are narrower than other letters, and lower than a line. */
 const DIGIT_SHARE = 0.9;
 const DIGIT_HEIGHT = 9;
+/** How far numbers may extend beyond the plot's own room. */
+const EDGE = 10;
 /** How much of a category's space its bars take. */
 const BAR_SHARE = 0.68;
 
@@ -64,10 +66,16 @@ export function drawAxes(chart: Chart, whole: Box): string | undefined {
   const leftRoom = widest(sideLabels) + 8 + (sideTitle ? LINE : 0);
   const rightTitle = right?.axis.title ?? '';
   const rightLabels = right?.axis.isHidden ? [] : rightTicks.map((value) => right?.axis.format(value) ?? '');
-  const rightRoom = isHorizontal ? 4 : (rightLabels.length ? widest(rightLabels) + 8 : 4) + (rightTitle ? LINE : 0);
+  const places = isScattered ? placeTicks(plots) : [];
+  const placeLabels = places.map((value) => plots[0]?.placeAxis?.format(value) ?? String(value));
+  // Half of the last number below the plot lies beside it.
+  const lastNumber = widthOf((isHorizontal ? valueLabels : placeLabels).at(-1) ?? '') * DIGIT_SHARE;
+  const rightRoom = Math.max(
+    lastNumber / 2 - EDGE,
+    isHorizontal ? 4 : (rightLabels.length ? widest(rightLabels) + 8 : 4) + (rightTitle ? LINE : 0),
+  );
   const above = isHorizontal ? (rightLabels.length ? LINE : 0) + (rightTitle ? LINE : 0) + 4 : 4;
   const width = whole.width - leftRoom - rightRoom;
-  const places = isScattered ? placeTicks(plots) : [];
   const isLong = !isHorizontal && !isScattered && count <= MAXIMUM_SLANTED && widest(names) + 4 > width / count;
   const broken = isLong
     ? names.map((name) => wrap(name, width / count - 8, MOST_NAME_LINES))
@@ -108,7 +116,6 @@ export function drawAxes(chart: Chart, whole: Box): string | undefined {
       isHorizontal ? text(label, at, box.y - 6, 'middle') : text(label, box.x + box.width + 6, at + 4, 'start'),
     );
   }
-  const placeLabels = places.map((value) => plots[0]?.placeAxis?.format(value) ?? String(value));
   for (const [index, label] of thinned(placeLabels, widest(placeLabels) * DIGIT_SHARE, width).entries()) {
     parts.push(text(label, placeScale.at(places[index] ?? 0), box.y + box.height + 15, 'middle'));
   }

@@ -84,6 +84,15 @@ test('names that differ only at their end can be told apart', () => {
   expect(svg.match(/>S[^<]*…[^<]*(?:north|south)</g)).toHaveLength(4);
 });
 
+test('the last number below horizontal bars is within the chart', () => {
+  const series = [{ ...plain, color: 'c0', categories: ['Ring road'], values: [8_000_000] }];
+  const plot: Plot = { kind: 'bar', series, axis, isHorizontal: true, stacking: 'none', hole: 0 };
+  const svg = drawChart({ title: '', legend: undefined, plots: [plot], categoryTitle: '', scale: 1 }, 400, 300, []);
+  const [, middle] = /x="([\d.]+)"[^>]*>8000000</.exec(svg) ?? [];
+  // Seven digits are 43 wide.
+  expect(Number(middle) + 22).toBeLessThan(400);
+});
+
 test('a chart with two axes names both, and its line stops where nothing was counted', () => {
   const line = { ...plain, values: [20, 30, undefined, 40, 50], gaps: new Set([2]) };
   const plot = { kind: 'line', series: [line], isHorizontal: false, stacking: 'none', hole: 0 } as const;
