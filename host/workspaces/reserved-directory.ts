@@ -76,10 +76,13 @@ export function markDirectory(entry: WorkspaceEntry): void {
 export function presentPath(directory: string, path: string): string {
   if (!isAbsolute(path) || isWithin(directory, path)) return path;
   const former = formerPlacesOf(directory).findLast((place) => isWithin(place, path));
-  if (former === undefined || isSilent(former)) return path;
+  if (former === undefined) return path;
+  const present = join(directory, relative(former, path));
+  // Drives that people leave because they fail may hang for a while.
+  if (isSilent(former)) return existsSync(present) ? present : path;
   // In a copied home, the original may still be there with the same files.
   const isOther = markIn(former).workspaceId !== markIn(directory).workspaceId;
-  return isOther && existsSync(path) ? path : join(directory, relative(former, path));
+  return isOther && existsSync(path) ? path : present;
 }
 
 /** Returns where the mark says that the folder was, and where it was when the mark was written. */
