@@ -13,7 +13,9 @@ export interface Box {
 export const FONT = 11;
 export const LINE = 16;
 const TEXT_COLOR = '#595959';
-const MOST_MOVES = 5;
+const MOVES = [0, 1, 2, 3, 4];
+/** Labels of several lines would soon lie on the legend or the title, or find no place at all. */
+const MOVES_OF_LONG = [0, 1, -1, 2, -2, 3, -3, 4, -4];
 
 export function text(content: string, x: number, y: number, anchor: 'start' | 'middle' | 'end', more = ''): string {
   if (!content) return '';
@@ -62,7 +64,7 @@ export class Labels {
     const width = Math.max(...lines.map(widthOf));
     const height = FONT * lines.length;
     const left = x - (anchor === 'start' ? 0 : anchor === 'end' ? width : width / 2);
-    for (let move = 0; move < MOST_MOVES; move += 1) {
+    for (const move of lines.length > 1 ? MOVES_OF_LONG : MOVES) {
       const [moveX, moveY] = [move * stepX * FONT, move * stepY * FONT];
       const box = { x: left + moveX, y: y + moveY, width, height };
       if (this.taken.some((other) => meet(box, other))) continue;
