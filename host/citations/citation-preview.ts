@@ -61,9 +61,9 @@ export function mimeFor(file: string): string {
 
 const TOO_LARGE = { kind: 'none', reason: '来源超过 2 MiB 预览限制，请打开原件查看。' } as const;
 
-/** The titles and entries of menus are shorter, and Chinese ones are no sentences. */
-const PARAGRAPH = /.{80}|[。！？；]$/;
-/** Below pages without paragraphs, such as tables. */
+/** Also the rows of tables. The titles and entries of menus are shorter, no Chinese sentences, and have one number. */
+const PARAGRAPH = /.{80}|[。！？；]$|\d.*\s[\d.,%]+$/;
+/** Below pages without paragraphs, such as lists. */
 const MOST_FOOTER_LINES = 2;
 /** Enough for the title and the date of an article. */
 const LINES_ABOVE = 3;
