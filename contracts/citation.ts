@@ -143,7 +143,8 @@ export interface CitationRegistry extends CitationEnvelope {
 
 export type CitationPreview =
   | { kind: 'none'; reason: string; code?: CitationResourceErrorCode }
-  | { kind: 'text'; text: string; truncated: boolean }
+  /** `linesAbove` is the number of lines above those that people look for. */
+  | { kind: 'text'; text: string; linesAbove?: number; truncated: boolean }
   | { kind: 'table'; table: CitationTable; rowStart?: number; truncated: boolean };
 
 export interface CitationDetail {
@@ -314,7 +315,8 @@ function parsePreview(preview: JsonRecord | undefined): CitationPreview | undefi
   if (!preview || truncated === undefined) return undefined;
   if (preview.kind === 'text' && typeof preview.text === 'string') {
     const isBounded = new TextEncoder().encode(preview.text).length <= CITATION_PREVIEW_LIMIT;
-    return isBounded ? { kind: 'text', text: preview.text, truncated } : undefined;
+    const linesAbove = integer(0)(preview.linesAbove);
+    return isBounded ? { kind: 'text', text: preview.text, ...present({ linesAbove }), truncated } : undefined;
   }
   if (preview.kind === 'table' && isTable(preview.table)) {
     const isBounded = (jsonBytes(preview.table) ?? Infinity) <= CITATION_PREVIEW_LIMIT;

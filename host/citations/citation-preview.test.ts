@@ -67,18 +67,18 @@ test.each<[string, string, string, CitationLocator, object]>([
 });
 
 test.each([
-  ['Costs rise 12 %', /^Entry 298\n.*\nRing road/],
-  ['Paragraph 250 of the page', /^Paragraph 247.*\n/],
-])('a long web page is shown from the place of %j on, not from its menu', async (quote, beginning) => {
+  ['Costs rise 12 %', 'Paragraph 0 '],
+  ['Paragraph 250 of the page', 'Paragraph 250 '],
+])('people who press the citation of %j on a web page see the place, not its menu', async (quote, beginning) => {
   const file = join(temporaryFolder(), '.brelk/citation-snapshots/a.html');
   mkdirSync(dirname(file), { recursive: true });
   const all = (count: number, write: (index: number) => string) => Array.from({ length: count }, (_, i) => write(i));
   const menu = all(300, (index) => `<li>Entry ${index}`).join('');
   const article = all(300, (index) => `<p>Paragraph ${index} of the page ${'says more. '.repeat(9)}`).join('');
   writeFileSync(file, `<ul>${menu}</ul><h1>Ring road</h1>${article}`);
-  expect(await previewFile(file, 'text/html', { kind: 'source' }, quote)).toMatchObject({
-    text: expect.stringMatching(beginning),
-  });
+  const preview = accepted(await previewFile(file, 'text/html', { kind: 'source' }, quote));
+  const { text, linesAbove = 0 } = preview?.kind === 'text' ? preview : { text: '' };
+  expect(text.split('\n')[linesAbove]).toContain(beginning);
 });
 
 /** Passes a preview through the parser that the workbench uses. */

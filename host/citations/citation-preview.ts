@@ -170,25 +170,26 @@ export async function previewFile(
   }
   const lines = content.text.split(/\r?\n/);
   const isRead = isWebPage(file) && !namesLines(locator);
-  const start = isRead ? firstReadLine(lines, quote) : firstShownLine(lines, mimeType, locator);
+  const place = isRead ? firstReadLine(lines, quote) : firstShownLine(lines, mimeType, locator);
+  const start = isRead ? Math.max(0, Math.min(place - LINES_ABOVE, lines.length - CITATION_PREVIEW_ROWS)) : place;
   const text = lines.slice(start, start + CITATION_PREVIEW_ROWS).join('\n');
   // Bytes that aren't valid UTF-8 take more room after decoding.
   if (Buffer.byteLength(text) > CITATION_PREVIEW_LIMIT) return TOO_LARGE;
   return {
     kind: 'text',
     text,
+    ...(place > start && { linesAbove: place - start }),
     truncated: start > 0 || lines.length > CITATION_PREVIEW_ROWS,
   };
 }
 
-/** Long pages often begin with hundreds of menu entries, but people look for the quoted words or the first paragraph. */
+/** Pages often begin with hundreds of menu entries, but people look for the quoted words or the first paragraph. */
 function firstReadLine(lines: readonly string[], quote = ''): number {
-  if (lines.length <= CITATION_PREVIEW_ROWS) return 0;
   const words = onOneLine(quote);
   const quoted = words ? lines.findIndex((line) => line.includes(words)) : -1;
+  if (quoted >= 0) return quoted;
   const paragraphs = lines.flatMap((line, index) => (PARAGRAPH.test(line) ? index : []));
-  const [first = 0] = paragraphs.length > MOST_FOOTER_LINES ? paragraphs : [];
-  return Math.max(0, (quoted < 0 ? first : quoted) - LINES_ABOVE);
+  return (paragraphs.length > MOST_FOOTER_LINES && paragraphs[0]) || 0;
 }
 
 function firstShownLine(lines: readonly string[], mimeType: string, locator: CitationLocator | undefined): number {

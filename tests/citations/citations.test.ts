@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
@@ -33,6 +33,13 @@ test('what the agent cites is numbered, listed, exported and opens at its place,
   // Web pages often consist of a single line, which a browser can't break all at once.
   const line = '<p>路口流量</p> '.repeat(50_000);
   writeFileSync(join(talk.directory, 'notes.md'), `# Notes\n\nThe peak is at 250.\n${line}`);
+  const pages = '.brelk/citation-snapshots';
+  mkdirSync(join(talk.directory, pages), { recursive: true });
+  writeFileSync(
+    join(talk.directory, pages, 'news.html'),
+    `${'<li>Menu'.repeat(90)}<p>The bridge closes.${'<p>More'.repeat(90)}`,
+  );
+  const news = { path: `${pages}/news.html`, title: 'News', contentKind: 'excerpt', locator: { kind: 'source' } };
   const place = { kind: 'table', rowStart: 250, rowEnd: 252 };
   const peak = { path: 'flows.csv', title: 'Hourly flows', contentKind: 'result', locator: place };
   const note = { path: 'notes.md', contentKind: 'excerpt', locator: { kind: 'document', lineStart: 3 } };
@@ -42,6 +49,7 @@ test('what the agent cites is numbered, listed, exported and opens at its place,
       sources: [
         { ...peak, deliverable: true },
         { ...note, text: 'peak is at 250' },
+        { ...news, text: 'The bridge closes.' },
       ],
     },
     { sources: [{ ...note, text: 'peak is at 300' }] },
@@ -49,7 +57,7 @@ test('what the agent cites is numbered, listed, exported and opens at its place,
     { sources: [], webUrls: [] },
   );
   const { sources, evidence } = parseCitationEnvelope(found?.citations) ?? { sources: [], evidence: [] };
-  const [first, second] = evidence.map(({ evidenceId }) => evidenceId);
+  const [first, second, third] = evidence.map(({ evidenceId }) => evidenceId);
   expect(found).toMatchObject({ deliverableEvidenceIds: [first] });
   // The model can only cite what it has read.
   for (const id of [first, second]) expect(JSON.stringify(server.requests.at(-1))).toContain(id);
@@ -57,7 +65,9 @@ test('what the agent cites is numbered, listed, exported and opens at its place,
   expect(local).toMatchObject({ error: { message: 'Only public HTTPS URLs may be cited.', phase: 'fetch' } });
   expect(both).toMatchObject({ error: { code: 'citation_input_invalid', commit: 'not_started' } });
 
-  server.play([{ text: `The peak comes late[[cite:${first}]], as noted[[cite:${second}]].` }]);
+  server.play([
+    { text: `The peak comes late[[cite:${first}]], as noted[[cite:${second}]] and reported[[cite:${third}]].` },
+  ]);
   await talk.say('When is the peak?');
   await talk.settled(2);
 
@@ -83,6 +93,12 @@ test('what the agent cites is numbered, listed, exported and opens at its place,
 
   await page.locator(`[data-citation-id="${second}"]`).click();
   await dialog.getByRole('heading', { name: 'notes.md' }).waitFor();
+  await page.keyboard.press('Escape');
+
+  // The place in the page is in view, far below its menu.
+  await page.locator(`[data-citation-id="${third}"]`).click();
+  const preview = dialog.locator('pre');
+  await expect.poll(() => preview.evaluate(({ scrollTop }) => scrollTop)).toBeGreaterThan(1_000);
   await page.keyboard.press('Escape');
 
   // The host serves cited versions only while their conversation is running.

@@ -26,6 +26,8 @@ import { focusWhileScrolling } from '../shared/scroll-focus.ts';
  */
 const TEXT_BLOCKS = /[\s\S]{0,20000}\n|[\s\S]{1,20000}/gu;
 const TEXT_PIECES = /[\s\S]{1,2000}/gu;
+/** In letters. More can't be laid out at once to find the place below it. */
+const MOST_ABOVE = 100_000;
 
 /** A piece of evidence: what it says, where it is in its source, and ways to open the source. */
 export function CitationEvidence({
@@ -90,10 +92,14 @@ function Preview({
     <>
       {preview.kind === 'text' ? (
         <pre ref={focusWhileScrolling} className="citation-preview">
-          {preview.text.match(TEXT_BLOCKS)?.map((block, index) => (
-            <div key={`${index}`} className="citation-text">
-              {block.match(TEXT_PIECES)?.map((piece, place) => (
-                <span key={`${place}`}>{piece}</span>
+          {partsOf(preview).map((part, number) => (
+            <div key={`${number}`} ref={number > 0 ? scrollTo : undefined}>
+              {part.match(TEXT_BLOCKS)?.map((block, index) => (
+                <div key={`${index}`} className="citation-text">
+                  {block.match(TEXT_PIECES)?.map((piece, place) => (
+                    <span key={`${place}`}>{piece}</span>
+                  ))}
+                </div>
               ))}
             </div>
           ))}
@@ -104,6 +110,18 @@ function Preview({
       {preview.truncated && <p className="note">{t('citation.previewTruncated')}</p>}
     </>
   );
+}
+
+/** Returns the lines above those that people look for, if there are any, and the others. */
+function partsOf({ text, linesAbove = 0 }: Extract<CitationPreview, { kind: 'text' }>): string[] {
+  const above = text.split('\n', linesAbove).map((line) => `${line}\n`);
+  const length = above.join('').length;
+  return length > 0 && length < MOST_ABOVE ? [text.slice(0, length), text.slice(length)] : [text];
+}
+
+function scrollTo(part: HTMLElement | null): void {
+  const frame = part?.parentElement;
+  if (part && frame) frame.scrollTop = part.offsetTop - frame.clientHeight / 3;
 }
 
 function TablePreview({
