@@ -4,6 +4,7 @@ import { mkdir } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { Socket } from 'node:net';
 import { join, resolve } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { boundedDiagnostics } from '../contracts/diagnostics.ts';
 import { logHostError, logHostEvent } from '../node/diagnostic-log.ts';
 import { askDrives, isSilent } from '../node/drives.ts';
@@ -570,8 +571,13 @@ async function openData(): Promise<void> {
 
 async function cleanWorkspaces(): Promise<void> {
   const live = store.liveDirectories();
+  let began = performance.now();
   for (const entry of store.catalog().entries) {
     const { state, path, workspaceId } = entry;
+    // On a slow drive, this takes a second for each workspace. In between, others are served for as long.
+    await pause(performance.now() - began);
+    await askDrives([path]);
+    began = performance.now();
     // If a workspace is on a disk that isn't available, its left-overs stay until a later start.
     if (state !== 'ready' || isSilent(path) || !store.folders.isThere(entry)) continue;
     try {

@@ -128,8 +128,10 @@ export class WorkspaceStore {
     if (own) await askDrives([own.path], { patienceMs: WAKING_MS, withRecords: true });
     const seen = lastSeen(own ? [own.path] : []);
     if (own && (isSilent(own.path) || this.namedConversations(own.path, seen).has(conversationId))) return seen;
-    await this.askDrives({ withRecords: true });
-    if (this.holders(conversationId).length === 0) await this.askDrives({ patienceMs: WAKING_MS });
+    const { seen: around } = await this.lookAround();
+    const [holder, ...others] = this.holders(conversationId, around);
+    if (!holder) await this.askDrives({ patienceMs: WAKING_MS });
+    else if (others.length === 0) this.lastHolders.set(conversationId, holder.workspaceId);
     return new Map();
   }
 
@@ -279,9 +281,9 @@ export class WorkspaceStore {
     );
   }
 
-  private holders(conversationId: string): WorkspaceEntry[] {
+  private holders(conversationId: string, seen?: LiveDirectories['seen']): WorkspaceEntry[] {
     const isHolder = ({ state, path }: WorkspaceEntry) =>
-      state === 'ready' && this.namedConversations(path).has(conversationId);
+      state === 'ready' && this.namedConversations(path, seen).has(conversationId);
     return this.catalog().entries.filter(isHolder);
   }
 
