@@ -116,6 +116,13 @@ export function observe(item: MigrationItem, key: string, { id, sha256, size, mt
   }
 }
 
+/** Forgets the item's other histories, and what the user has decided about their conversations. */
+export function keepHistories(item: MigrationItem, isKept: (history: InventoriedHistory) => boolean): void {
+  item.histories = item.histories.filter(isKept);
+  const kept = new Set(item.histories.map(({ conversationId }) => conversationId));
+  item.decisions = item.decisions.filter(({ conversationId }) => conversationId === null || kept.has(conversationId));
+}
+
 function itemKey({
   kind,
   path,

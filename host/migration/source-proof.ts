@@ -117,8 +117,7 @@ async function historiesOf(
   { migration }: MigrationContext,
   { sessionsDirectory, path }: MigrationItem,
 ): Promise<string[]> {
-  const { items } = migration.inventoryFile.committed();
-  const isolated = new Set(items.flatMap((item) => (item.state === 'isolated' ? item.path : [])));
+  const isolated = isolatedPaths(migration);
   const keys: string[] = [];
   for await (const { file, key, header } of readHeaders(sessionsDirectory)) {
     if (isolated.has(toPosixPath(file))) continue;
@@ -127,6 +126,11 @@ async function historiesOf(
     } else if (header.cwd === path) keys.push(key);
   }
   return keys;
+}
+
+/** Returns the paths of everything that the user has decided to do without. */
+export function isolatedPaths({ inventoryFile }: MigrationContext['migration']): ReadonlySet<string> {
+  return new Set(inventoryFile.committed().items.flatMap(({ state, path }) => (state === 'isolated' ? path : [])));
 }
 
 export function isSameSet(first: readonly string[], second: readonly string[]): boolean {

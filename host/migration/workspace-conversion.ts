@@ -9,6 +9,7 @@ import { toPosixPath } from '../../node/path.ts';
 import { assertWorkspaceProcessesStopped } from '../processes/process-inspection.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { takeBack } from './conversion-repair.ts';
+import { keepHistories } from './inventory-items.ts';
 import {
   covers,
   isRetriedWith,
@@ -27,7 +28,7 @@ import {
   reportFile,
   storedReport,
 } from './prepared-report.ts';
-import { preflight, verifySources } from './source-proof.ts';
+import { isolatedPaths, preflight, verifySources } from './source-proof.ts';
 
 /**
  * Turns a folder from an earlier version into a workspace, in stages that are recorded in the inventory. If an attempt
@@ -83,14 +84,16 @@ export async function convertWorkspace(
   }
 }
 
-/** Somebody may have deleted conversations with the earlier version since they were found. */
+/** Since its conversations were found, somebody may have deleted some with the earlier version, or isolated them. */
 async function withoutDeleted({ migration }: MigrationContext, item: MigrationItem): Promise<MigrationItem> {
   const { id, stage, sessionsDirectory, histories } = item;
-  const isThere = ({ key }: { key: string }) => existsSync(join(sessionsDirectory, key));
+  const isolated = isolatedPaths(migration);
+  const isThere = ({ key }: { key: string }) => {
+    const file = join(sessionsDirectory, key);
+    return existsSync(file) && !isolated.has(toPosixPath(file));
+  };
   if (stage !== 'inventory' || !existsSync(sessionsDirectory) || histories.every(isThere)) return item;
-  return migration.updateItem(id, (stored) => {
-    stored.histories = stored.histories.filter(isThere);
-  });
+  return migration.updateItem(id, (stored) => keepHistories(stored, isThere));
 }
 
 function assertConvertible({ migration }: MigrationContext, item: MigrationItem): void {
