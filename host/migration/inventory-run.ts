@@ -22,7 +22,7 @@ import {
 import { locationOrPath } from '../util/location.ts';
 import { WORKSPACE_MANIFEST } from '../util/workspace-metadata.ts';
 import { childrenOf, isInWorkspaceRoots, isSameScope, migrationPhase, protectsPlace } from './inventory-file.ts';
-import { InventoryItems, observe, raiseIssue } from './inventory-items.ts';
+import { InventoryItems, keepHistories, observe, raiseIssue } from './inventory-items.ts';
 import { beginCatalog, type InventoryOwner, previousInventory } from './inventory-start.ts';
 
 /**
@@ -51,6 +51,8 @@ export class InventoryRun {
   private readonly namedHistories = new Set<string>();
   /** The files of the other histories that could be read. */
   private readonly soundHistories = new Set<string>();
+  /** The items with which this run has found histories, by the places of those. */
+  private readonly holders = new Map<string, MigrationItem>();
 
   /** `isCopy` says whether the data was just copied, and the original is still there. */
   constructor(owner: InventoryOwner, isCopy = false) {
@@ -85,6 +87,10 @@ export class InventoryRun {
       await nextTurn();
     }
     this.items.keepVanished((item) => this.isOver(item));
+    // No history may belong to two items, and those of a source that has moved name another place than before.
+    for (const item of this.items.all) {
+      keepHistories(item, ({ key }) => (this.holderOf(item, key) ?? item) === item);
+    }
     await this.checkPlaces();
 
     const items = this.items.all;
@@ -232,15 +238,24 @@ export class InventoryRun {
     if (entry && !this.isConverting(entry, sessionsDirectory)) {
       // Somebody has gone back to the earlier version for a while, and began a conversation there.
       const isLate = this.readDirectories.has(header.cwd) && this.isTakenOver(entry, sessionsDirectory, key);
-      if (isLate) observe(this.items.candidate('history', path, sessionsDirectory), key, header);
+      if (isLate) this.hold(this.items.candidate('history', path, sessionsDirectory), key, header);
       return;
     }
     const item = this.items.candidate('workspace', header.cwd, sessionsDirectory);
     if (isSettled(item)) return;
-    observe(item, key, header);
+    this.hold(item, key, header);
     if (!existsSync(header.cwd)) {
       raiseIssue(item, 'workspace_missing', MISSING_FOLDER);
     }
+  }
+
+  private hold(item: MigrationItem, key: string, header: HistoryHeader): void {
+    observe(item, key, header);
+    this.holders.set(historyPlace(item.sessionsDirectory, key), item);
+  }
+
+  private holderOf({ sessionsDirectory }: MigrationItem, key: string): MigrationItem | undefined {
+    return this.holders.get(historyPlace(sessionsDirectory, key));
   }
 
   /**
@@ -301,8 +316,10 @@ export class InventoryRun {
     const { kind, path, sessionsDirectory, stage, histories } = item;
     // The directory has a valid workspace, so there is nothing to convert.
     if (kind !== 'history' && stage !== 'published' && this.readDirectories.has(path)) return true;
+    // A folder around it has moved and left a link, so this run has looked for it in its present place.
+    const hasMoved = kind === 'workspace' && locationOrPath(path) !== path;
     // The user's decisions remain, even while a drive is missing.
-    if (isSettled(item) || isSilent(path)) return false;
+    if ((isSettled(item) && !hasMoved) || isSilent(path)) return false;
     // If the problem still exists, every run reports it again.
     if (kind === 'path') return existsSync(dirname(path));
     if (!existsSync(sessionsDirectory)) return false;
@@ -311,10 +328,9 @@ export class InventoryRun {
       return isRepaired || !existsSync(path) || this.namedHistories.has(path);
     }
     // Either nothing refers to the directory any more, or it has become the user's own.
-    const isUnmarked = !existsSync(join(path, '.brelk'));
-    return (
-      stage === 'inventory' && isUnmarked && histories.every(({ key }) => !existsSync(join(sessionsDirectory, key)))
-    );
+    const isUnmarked = hasMoved || !existsSync(join(path, '.brelk'));
+    const isGone = (key: string) => this.holderOf(item, key) !== undefined || !existsSync(join(sessionsDirectory, key));
+    return stage === 'inventory' && isUnmarked && histories.every(({ key }) => isGone(key));
   }
 
   /** Every workspace that still has to be converted must exist, and no other may overlap it. */

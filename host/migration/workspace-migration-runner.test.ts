@@ -401,6 +401,29 @@ test.each<[string, (directory: string) => () => unknown]>([
   expect(await runner.convertPending()).toEqual([{ id, state: 'ready' }]);
 });
 
+test('a folder that isn’t taken over yet may move with the one around it, which leaves a link', async () => {
+  const directory = legacyFolder('year/Junction', [[asked('Count them', 5)], [asked('Draw them', 9)]]);
+  const index = join(directory, '.brelk/attachments.json');
+  const sound = readFileSync(index, 'utf8');
+  writeFile(index, '{');
+  await isolate(directory);
+  renameSync(place('year'), place('2025'));
+  symlinkSync(place('2025'), place('year'));
+  const { id, histories } = await inventoried(place('2025/Junction'));
+  // Since then, one of its histories has been damaged, for which the user had decided something.
+  const { conversationId = '' } = histories.find(({ key }) => key === 'year/Junction-1.jsonl') ?? {};
+  const digests = { inputSha256: 'a'.repeat(64), reportDigest: 'b'.repeat(64), sourceId: `source_${'c'.repeat(64)}` };
+  await migration.updateItem(id, ({ decisions }) => {
+    decisions.push({ ...digests, requestId: 'bound', action: 'bind', conversationId });
+  });
+  const history = join(data.store.sessionsDirectory, 'year/Junction-1.jsonl');
+  writeFile(history, `${JSON.stringify({ type: 'session', cwd: place('2025/Junction') })}\n`);
+  await isolate(history);
+  writeFile(index, sound);
+  expect(await runner.convertPending()).toEqual([{ id, state: 'ready' }]);
+  migration.assertAllocationAllowed(place('2025/Junction'));
+});
+
 test('if a home has another path, one start with a link at the former one brings the conversations', async () => {
   const directory = legacyFolder('Junction', [[asked('Count them', 5)]]);
   const former = join(data.root, 'former');
