@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { asRecord } from '../../contracts/common.ts';
 import type { MigrationInventory, MigrationItem, MigrationScope } from '../../contracts/workspace-migration.ts';
+import { isSilent } from '../../node/drives.ts';
 import { conflict } from '../../node/failure.ts';
 import { missingFile, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { relativePosixPath } from '../../node/path.ts';
@@ -54,8 +55,11 @@ function isObsolete({ kind, path, sessionsDirectory, stage, histories, error }: 
   if (kind !== 'workspace') {
     return error?.code === 'unregistered_history' || error?.code === 'workspace_metadata_unavailable';
   }
-  const isNewFormat = existsSync(join(path, WORKSPACE_MANIFEST)) || histories.some(({ key }) => isCreatedHistory(key));
-  return stage === 'inventory' && isNewFormat;
+  if (stage !== 'inventory') return false;
+  return (
+    histories.some(({ key }) => isCreatedHistory(key)) ||
+    (!isSilent(path) && existsSync(join(path, WORKSPACE_MANIFEST)))
+  );
 }
 
 /** Earlier versions isolated workspaces that had long been converted, and nothing could open those again. */

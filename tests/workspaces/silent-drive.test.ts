@@ -5,6 +5,7 @@ import { type ModelServer, startModelServer } from '../model-server/model-server
 import { spokenScript } from '../model-server/spoken-script.ts';
 import { call, createConversation, openConversation, spoken, succeed, useModel } from '../support/conversations.ts';
 import { createHome, eventually, startHost } from '../support/host.ts';
+import { asked, writeLegacyFolder } from '../support/legacy-folder.ts';
 
 let server: ModelServer;
 beforeAll(async () => {
@@ -31,7 +32,15 @@ test.runIf(process.platform === 'linux')(
       return workspaces.map(({ path, error }: { path: string; error: { code: string } | null }) => [path, error?.code]);
     };
 
-    let host = await startHost(options);
+    const tasks = join(drive, 'tasks');
+    writeLegacyFolder({ tasks, sessions: join(home, 'agent/sessions') }, 'Canal', [[asked('Count the ships', 5)]]);
+    let host = await startHost({ ...options, env: { ...options.env, BRELK_PROJECTS_DIR: tasks } });
+    await eventually('the folder of an earlier version is taken over', async () =>
+      (await call(host, 'GET', '/api/workspaces')).body.workspaces?.some(({ error }: { error: unknown }) => !error),
+    );
+    await host.stop();
+
+    host = await startHost(options);
     useModel(host, server.baseUrl);
     await host.isReady();
     const far = await openConversation(
