@@ -17,6 +17,8 @@ const PROGRESS_CHARACTERS = 8_000;
  */
 const QUIET_MS = 150;
 const LAST_WORDS_MS = 1_000;
+/** A program that waits for a drive without connection can't be ended, not even by force. Nobody waits for it longer. */
+const UNSTOPPABLE_MS = 5_000;
 /** Timers can't wait any longer, and models that think in milliseconds do ask for such limits. */
 const LONGEST_LIMIT_MS = 2 ** 31 - 1;
 
@@ -68,6 +70,7 @@ async function runCommand({ input, signal, progress }: ToolCall, cwd: string): P
   const child = startShell(bashPath(), String(input.command), { cwd, env: commandEnvironment() });
   const seconds = typeof input.timeout === 'number' ? input.timeout : undefined;
   let hasTimedOut = false;
+  let giveUp = () => {};
   let lastOutputAt = Date.now();
 
   const report = setInterval(() => {
@@ -80,11 +83,14 @@ async function runCommand({ input, signal, progress }: ToolCall, cwd: string): P
       : setTimeout(
           () => {
             hasTimedOut = true;
-            stopShell(child);
+            stop();
           },
           Math.min(seconds * 1_000, LONGEST_LIMIT_MS),
         );
-  const stop = () => stopShell(child);
+  const stop = () => {
+    stopShell(child);
+    setTimeout(() => giveUp(), UNSTOPPABLE_MS).unref();
+  };
   signal.addEventListener('abort', stop);
   if (signal.aborted) stop();
 
@@ -97,6 +103,7 @@ async function runCommand({ input, signal, progress }: ToolCall, cwd: string): P
   }
   try {
     const ending = await new Promise<string | number>((resolve, reject) => {
+      giveUp = () => resolve('SIGKILL');
       child.on('error', reject);
       child.on('close', (code, killedBy) => resolve(killedBy ?? code ?? 0));
       child.on('exit', (code, killedBy) => {
