@@ -87,7 +87,11 @@ export class InventoryRun {
       await nextTurn();
     }
     this.items.keepVanished((item) => this.isOver(item));
-    // No history may belong to two items, and those of a source that has moved name another place than before.
+    // No history may belong to two items, and those of a source that has moved name another place than before. What the
+    // user has isolated stays as it was, also while its drive is away.
+    for (const item of this.items.all.filter(({ state }) => state === 'isolated')) {
+      for (const { key } of item.histories) this.holders.set(historyPlace(item.sessionsDirectory, key), item);
+    }
     for (const item of this.items.all) {
       keepHistories(item, ({ key }) => (this.holderOf(item, key) ?? item) === item);
     }
