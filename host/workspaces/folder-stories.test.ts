@@ -264,17 +264,24 @@ test('a copied home leaves alone what it only shares with its original, for as l
   expect((await started(copy)).catalog().entries).toMatchObject([{ path: drive, directoryOwnership: 'external' }]);
 });
 
-test('a home refuses the workspaces of its copy, also one that was renamed there a moment ago', async () => {
+test('a home and its copy refuse each other’s workspaces, also those that were renamed a moment ago', async () => {
   const root = temporaryFolder();
   const [home, copy] = [join(root, 'home'), join(root, 'copy')];
   mkdirSync(join(home, 'Documents/roads'), { recursive: true });
   const store = await started(home);
   await talkIn(store, join(home, 'Documents/roads'), 'Count them');
   cpSync(home, copy, { recursive: true });
-  await started(copy);
-  renameSync(join(copy, 'Documents/roads'), join(copy, 'Documents/streets'));
-  const trespass = talkIn(store, join(copy, 'Documents/streets'), 'Draw them');
-  await expect(trespass).rejects.toMatchObject({ code: 'workspace_of_somebody_else' });
+  const others: [WorkspaceStore, string][] = [
+    [await started(copy), home],
+    [store, copy],
+  ];
+  for (const [trespasser, owner] of others) {
+    const [roads, streets] = [join(owner, 'Documents/roads'), join(owner, 'Documents/streets')];
+    renameSync(roads, streets);
+    const trespass = talkIn(trespasser, streets, 'Draw them');
+    await expect(trespass).rejects.toMatchObject({ code: 'workspace_of_somebody_else' });
+    renameSync(streets, roads);
+  }
 });
 
 test('a moved home isn’t taken for a copy, although its former place may be that of a drive', async () => {

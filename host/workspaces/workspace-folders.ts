@@ -106,14 +106,7 @@ export class WorkspaceFolders {
     const isThere = (place: string) => (isGone ? idIn(place) === id : hasRecords(place, id));
     const original = places.find((place) => isThere(place) && !leadsTo(place, id, folder));
     if (original !== undefined) {
-      const originals = [original, ...formerPlacesOf(original)];
-      const marked = placeInMark(folder, id);
-      const hasLeft = formerPlacesOf(folder).some((place) => originals.includes(place));
-      // If its mark names a place where the original never was, it is in use with other data, as in a copied home. Of a
-      // backup, it may be a place that the original has forgotten.
-      if (marked !== undefined && !originals.includes(marked) && (hasLeft || marked === folder)) {
-        throw somebodyElses(folder);
-      }
+      if (this.isInUseElsewhere(folder, id, [original, ...formerPlacesOf(original)])) throw somebodyElses(folder);
       return { kind: 'copy', records };
     }
     if (!isGone) {
@@ -124,6 +117,17 @@ export class WorkspaceFolders {
     const other = copyBeside([folder, ...places], id, folder);
     if (other) throw ambiguous(folder, other);
     return { kind: 'workspace', records, entry };
+  }
+
+  /** Whether somebody works in this copy with other data, as in a copied home. Its mark says where they do. */
+  private isInUseElsewhere(folder: string, id: string, originals: readonly string[]): boolean {
+    const marked = placeInMark(folder, id);
+    if (marked === undefined) return false;
+    // The home from which this one was copied may have renamed its folder a moment ago.
+    if (this.closed.isOriginals(marked, id) && !hasRecords(marked, id)) return true;
+    // Of a backup, the mark may name a place that the original has forgotten.
+    const hasLeft = formerPlacesOf(folder).some((place) => originals.includes(place));
+    return !originals.includes(marked) && (hasLeft || marked === folder);
   }
 
   /**
