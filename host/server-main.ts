@@ -101,17 +101,17 @@ import { removeExecutionMetadata } from './util/execution-owner.ts';
 import { VIDEO_RESULTS } from './video/video-resources.ts';
 import { videoResourceRoute } from './video/video-routes.ts';
 import { VideoService } from './video/video-service.ts';
-import { ConversationRuntime } from './workspaces/conversation-runtime.ts';
+import { WorkspaceDeletion } from './workspaces/deletion/workspace-deletion.ts';
+import { hideFromGit } from './workspaces/folders/reserved-directory.ts';
+import { provenTaskDirectory, removeTaskDirectory, taskDirectoryPrefix } from './workspaces/folders/task-directory.ts';
 import { removeLeftOvers } from './workspaces/left-overs.ts';
-import { hideFromGit } from './workspaces/reserved-directory.ts';
-import { provenTaskDirectory, removeTaskDirectory, taskDirectoryPrefix } from './workspaces/task-directory.ts';
+import { WorkspaceTransfer } from './workspaces/moves/workspace-transfer.ts';
+import { ConversationRuntime } from './workspaces/running/conversation-runtime.ts';
+import { WorkspaceRuntimeGate } from './workspaces/running/workspace-runtime.ts';
 import { settleCreations } from './workspaces/unfinished-creations.ts';
-import { WorkspaceDeletion } from './workspaces/workspace-deletion.ts';
 import { WorkspaceHost } from './workspaces/workspace-host.ts';
-import { WorkspaceRuntimeGate } from './workspaces/workspace-runtime.ts';
 import { type AssemblePlan, WorkspaceService } from './workspaces/workspace-service.ts';
 import { WorkspaceStore } from './workspaces/workspace-store.ts';
-import { WorkspaceTransfer } from './workspaces/workspace-transfer.ts';
 
 /** This is where the host is put together. Every service is created here, once, and gets its collaborators. */
 

@@ -8,8 +8,8 @@ import { isSamePath, isWithin } from '../../node/path.ts';
 import { readFirstRow } from '../util/first-row.ts';
 import { historySources } from '../util/history-files.ts';
 import { isSameFolder, mayBeAway } from '../util/remembered-place.ts';
-import { renameDirectory } from '../workspaces/history-binding.ts';
-import { followMark } from '../workspaces/reserved-directory.ts';
+import { followMark } from '../workspaces/folders/reserved-directory.ts';
+import { renameDirectory } from '../workspaces/histories/history-binding.ts';
 import type { WorkspaceStore } from '../workspaces/workspace-store.ts';
 import { copiedPath, type DataMove, idsIn } from './moved-data.ts';
 

@@ -10,9 +10,9 @@ import { assertWorkspaceProcessesStopped } from '../processes/process-inspection
 import { protectedPathsOf } from '../util/history-files.ts';
 import { locationOrPath } from '../util/location.ts';
 import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
-import { assertNoNestedWorkspace } from '../workspaces/deletion-boundary.ts';
-import { whileHeldForDeletion } from '../workspaces/held-directories.ts';
-import { isEmptied, removeEmptied, removeTaskDirectory } from '../workspaces/task-directory.ts';
+import { assertNoNestedWorkspace } from '../workspaces/deletion/deletion-boundary.ts';
+import { isEmptied, removeEmptied, removeTaskDirectory } from '../workspaces/folders/task-directory.ts';
+import { whileHeldForDeletion } from '../workspaces/running/held-directories.ts';
 import { readHeaders } from './history-headers.ts';
 import { type MigrationContext, migrationItem } from './migration-context.ts';
 import { inTurn, itemDirectories } from './migration-decisions.ts';

@@ -2,7 +2,7 @@ import type { MigrationItem } from '../../contracts/workspace-migration.ts';
 import { conflict, failureCode, messageOf } from '../../node/failure.ts';
 import { toPosixPath } from '../../node/path.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
-import type { WorkspaceRuntimeGate } from '../workspaces/workspace-runtime.ts';
+import type { WorkspaceRuntimeGate } from '../workspaces/running/workspace-runtime.ts';
 import type { ConvertCitations } from './migration-plan.ts';
 import type { WorkspaceMigration } from './workspace-migration.ts';
 

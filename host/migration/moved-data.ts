@@ -8,8 +8,8 @@ import { readJsonObject } from '../../node/json-storage.ts';
 import { isSamePath, isWithin, toPosixPath } from '../../node/path.ts';
 import { location } from '../util/location.ts';
 import { mayBeAway } from '../util/remembered-place.ts';
-import { ClosedWorkspaces } from '../workspaces/closed-workspaces.ts';
-import { followMark } from '../workspaces/reserved-directory.ts';
+import { ClosedWorkspaces } from '../workspaces/folders/closed-workspaces.ts';
+import { followMark } from '../workspaces/folders/reserved-directory.ts';
 import type { WorkspaceStore } from '../workspaces/workspace-store.ts';
 
 /**

@@ -22,7 +22,7 @@ import { CitationRegistryStore } from '../citations/citation-registry-store.ts';
 import { readMessageRefs } from '../geo/geo-records.ts';
 import { readIndex } from '../sessions/attachment-index.ts';
 import { readAttachmentMessageRefs } from '../sessions/attachment-message-refs.ts';
-import { WorkspaceRuntimeGate } from '../workspaces/workspace-runtime.ts';
+import { WorkspaceRuntimeGate } from '../workspaces/running/workspace-runtime.ts';
 import { forgetConverted } from './converted-leftovers.ts';
 import { renewRecords } from './renewed-records.ts';
 import { WorkspaceMigration } from './workspace-migration.ts';

@@ -3,7 +3,7 @@ import type { WorkspaceEntry } from '../../contracts/workspace.ts';
 import { isSamePath, toPosixPath } from '../../node/path.ts';
 import { realPath } from '../util/location.ts';
 import { mayBeAway } from '../util/remembered-place.ts';
-import { followMark, markDirectory } from './reserved-directory.ts';
+import { followMark, markDirectory } from './folders/reserved-directory.ts';
 import { entryOfPeople, type WorkspaceStore } from './workspace-store.ts';
 
 /**

@@ -3,9 +3,9 @@ import type { ConversationRecord, WorkspaceEntry } from '../../contracts/workspa
 import { logHostError } from '../../node/diagnostic-log.ts';
 import { readJsonObject, replaceFileAtomic } from '../../node/json-storage.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
-import { copiedRecords } from './copied-records.ts';
 import { editCurrent } from './current-edits.ts';
-import { hideFromGit, markDirectory } from './reserved-directory.ts';
+import { copiedRecords } from './folders/copied-records.ts';
+import { hideFromGit, markDirectory } from './folders/reserved-directory.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
 /**

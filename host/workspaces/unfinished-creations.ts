@@ -7,7 +7,7 @@ import { failureCode } from '../../node/failure.ts';
 import { mutateJson } from '../../node/json-storage.ts';
 import { UNFINISHED_LOCK_MS } from '../../node/write-lease.ts';
 import { editCurrent } from './current-edits.ts';
-import { reservedManifest, takeBackDirectory } from './reserved-directory.ts';
+import { reservedManifest, takeBackDirectory } from './folders/reserved-directory.ts';
 import { creationLock, overlaps } from './workspace-places.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 

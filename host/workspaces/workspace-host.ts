@@ -28,16 +28,16 @@ import type { LiveSessionManager } from '../sessions/live-session-manager.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import type { SessionHistories } from '../sessions/session-histories.ts';
 import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
-import type { ConversationRuntime } from './conversation-runtime.ts';
-import { historicalResourceLinks } from './historical-resource-links.ts';
-import type { LiveDirectories } from './live-directories.ts';
-import { presentPath } from './reserved-directory.ts';
-import type { WorkspaceDeletion } from './workspace-deletion.ts';
+import type { WorkspaceDeletion } from './deletion/workspace-deletion.ts';
+import type { LiveDirectories } from './folders/live-directories.ts';
+import { presentPath } from './folders/reserved-directory.ts';
+import { historicalResourceLinks } from './histories/historical-resource-links.ts';
+import type { WorkspaceTransfer } from './moves/workspace-transfer.ts';
+import type { ConversationRuntime } from './running/conversation-runtime.ts';
+import type { WorkspaceRuntimeGate } from './running/workspace-runtime.ts';
 import { type MigratedWorkspaces, WorkspaceIndexReader } from './workspace-index.ts';
-import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 import type { AssemblePlan, WorkspaceConfiguration, WorkspaceService } from './workspace-service.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
-import type { WorkspaceTransfer } from './workspace-transfer.ts';
 
 /**
  * Answers the host's questions about workspaces and conversations, and makes the changes that users request. It reads

@@ -17,9 +17,9 @@ import { explanation } from '../http/answers.ts';
 import type { HistoryMatch } from '../sessions/history-search.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import type { SessionHistories } from '../sessions/session-histories.ts';
-import { ofOriginal } from './closed-workspaces.ts';
+import { ofOriginal } from './folders/closed-workspaces.ts';
+import type { LiveDirectories } from './folders/live-directories.ts';
 import { ListedHistories } from './listed-histories.ts';
-import type { LiveDirectories } from './live-directories.ts';
 import { isUnfinished } from './unfinished-creations.ts';
 import { entryOfPeople, type WorkspaceStore } from './workspace-store.ts';
 

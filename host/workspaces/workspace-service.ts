@@ -20,10 +20,10 @@ import { conflict, Failure } from '../../node/failure.ts';
 import { mutateJson } from '../../node/json-storage.ts';
 import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { editCurrent } from './current-edits.ts';
-import { openDirectory, reservedManifest } from './reserved-directory.ts';
+import { openDirectory, reservedManifest } from './folders/reserved-directory.ts';
+import type { FolderIdentity } from './folders/workspace-folders.ts';
 import { citationRegistryIn, settleInFolder } from './taken-in-folder.ts';
 import { settleCreationsAround } from './unfinished-creations.ts';
-import type { FolderIdentity } from './workspace-folders.ts';
 import { creationLock, type PlaceOptions, projectFolder, taskDirectory } from './workspace-places.ts';
 import { assertSameInput, type WorkspaceStore } from './workspace-store.ts';
 

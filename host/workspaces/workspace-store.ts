@@ -34,15 +34,15 @@ import {
   workspaceCreationDigest,
   workspaceMetadataPath,
 } from '../util/workspace-metadata.ts';
-import { ClosedWorkspaces } from './closed-workspaces.ts';
-import { namedDirectory, ownPlace, writtenPlace } from './conversation-place.ts';
-import { keepCopied } from './copied-records.ts';
-import { FormerWorkspaces } from './former-workspaces.ts';
-import * as frozenPlans from './frozen-plans.ts';
-import * as histories from './history-binding.ts';
-import { KeptLists, merged, withoutPlan } from './kept-lists.ts';
-import { LiveDirectories } from './live-directories.ts';
-import { WorkspaceFolders } from './workspace-folders.ts';
+import { ClosedWorkspaces } from './folders/closed-workspaces.ts';
+import { keepCopied } from './folders/copied-records.ts';
+import { FormerWorkspaces } from './folders/former-workspaces.ts';
+import { KeptLists, merged, withoutPlan } from './folders/kept-lists.ts';
+import { LiveDirectories } from './folders/live-directories.ts';
+import { WorkspaceFolders } from './folders/workspace-folders.ts';
+import { namedDirectory, ownPlace, writtenPlace } from './histories/conversation-place.ts';
+import * as frozenPlans from './histories/frozen-plans.ts';
+import * as histories from './histories/history-binding.ts';
 
 /**
  * The only writer of the workspace catalog and of the manifests. Every change is based on what the disk contains while

@@ -6,7 +6,7 @@ import { WorkspaceMigration } from '../../host/migration/workspace-migration.ts'
 import { WorkspaceMigrationRunner } from '../../host/migration/workspace-migration-runner.ts';
 import { assertWorkspaceProcessesStopped } from '../../host/processes/process-inspection.ts';
 import { preparePythonInterpreter } from '../../host/processes/python-interpreter.ts';
-import { WorkspaceRuntimeGate } from '../../host/workspaces/workspace-runtime.ts';
+import { WorkspaceRuntimeGate } from '../../host/workspaces/running/workspace-runtime.ts';
 import { acquireWriteLease } from '../../node/write-lease.ts';
 import { writeFile, writeLegacyFolder } from '../support/legacy-folder.ts';
 import { median } from '../support/median.ts';

@@ -12,8 +12,8 @@ import { PiRpcSession } from '../../host/sessions/pi-rpc-session.ts';
 import { SessionHistories } from '../../host/sessions/session-histories.ts';
 import { buildSessionPiLaunch } from '../../host/sessions/session-launch.ts';
 import { forEachService } from '../../host/sessions/session-services.ts';
-import { ConversationRuntime } from '../../host/workspaces/conversation-runtime.ts';
-import { WorkspaceRuntimeGate } from '../../host/workspaces/workspace-runtime.ts';
+import { ConversationRuntime } from '../../host/workspaces/running/conversation-runtime.ts';
+import { WorkspaceRuntimeGate } from '../../host/workspaces/running/workspace-runtime.ts';
 import { createUserData } from './workspaces.ts';
 
 /**

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { activeLeases } from '../../host/workspaces/runtime-lease.ts';
+import { activeLeases } from '../../host/workspaces/running/runtime-lease.ts';
 import { eventually } from '../support/host.ts';
 import { createSessions } from '../support/sessions.ts';
 
