@@ -82,6 +82,14 @@ test.runIf(process.platform === 'linux')(
     rmSync(silence);
     expect(spoken(await snapshot)).toEqual(said);
     expect(await listed()).toContainEqual([directory, undefined]);
+
+    // It hangs again, and nobody has looked there since.
+    await openConversation(host, far);
+    const talk = await openConversation(host, near);
+    await talk.say('Count the bicycles');
+    await talk.settled();
+    writeFileSync(silence, '');
+    expect(await host.stop()).toBe(0);
   },
   120_000,
 );

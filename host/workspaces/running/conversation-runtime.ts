@@ -6,7 +6,7 @@ import type { ResolvedSessionPlan } from '../../../contracts/session-plan.ts';
 import type { ConversationRecord, ConversationTarget, StartFailure } from '../../../contracts/workspace.ts';
 import type { ConversationSnapshot } from '../../../contracts/workspace-index.ts';
 import { logHostError, logHostEvent } from '../../../node/diagnostic-log.ts';
-import { placeOf, stopWaiting } from '../../../node/drives.ts';
+import { askDrives, placeOf, stopWaiting } from '../../../node/drives.ts';
 import { conflict, type Failure, failureCode, messageOf } from '../../../node/failure.ts';
 import { mutateJson } from '../../../node/json-storage.ts';
 import { isSamePath } from '../../../node/path.ts';
@@ -567,6 +567,10 @@ export class ConversationRuntime implements DirectoryRuntime {
     this.isStopping = true;
     stopWaiting();
     await this.cancelActivations();
+    // A drive may hang since it was used last. Asking again would disturb whoever is recording something there.
+    const instances = [...this.instances.values()];
+    await Promise.allSettled(instances.map(({ syncing }) => syncing));
+    await askDrives(instances.map(({ session }) => session.cwd));
     const conversations = [...this.instances.keys(), ...this.failedStarts.keys()];
     const closes = await Promise.allSettled(conversations.map((id) => this.close(id, true)));
     await this.options.sessions.shutdown();
