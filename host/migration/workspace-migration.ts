@@ -240,9 +240,9 @@ export class WorkspaceMigration {
 
   private inventory(): Promise<MigrationInventory> {
     return this.writer.whileHeld(async () => {
-      await askDrives(this.scope.workspaceRoots);
-      if (existsSync(this.store.catalogFile)) await this.store.askDrives();
       const remembered = this.inventoryFile.remembered();
+      await askDrives([...this.scope.workspaceRoots, ...(remembered?.items ?? []).map(({ path }) => path)]);
+      if (existsSync(this.store.catalogFile)) await this.store.askDrives();
       const move = dataMove(remembered, this.scope.userData);
       const isCopy = Boolean(remembered && move && (await isCopied(this.store, move, remembered, this.scope)));
       if (existsSync(this.store.catalogFile)) {

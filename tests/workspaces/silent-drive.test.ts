@@ -33,8 +33,21 @@ test.runIf(process.platform === 'linux')(
     };
 
     const tasks = join(drive, 'tasks');
-    writeLegacyFolder({ tasks, sessions: join(home, 'agent/sessions') }, 'Canal', [[asked('Count the ships', 5)]]);
-    let host = await startHost({ ...options, env: { ...options.env, BRELK_PROJECTS_DIR: tasks } });
+    const places = { tasks, sessions: join(home, 'agent/sessions') };
+    // A folder that can't be taken over, and for which each start looks again, is all that the drive has at first.
+    rmSync(writeLegacyFolder(places, 'Lock', [[asked('Count the boats', 5)]]), { recursive: true });
+    const converting = { ...options, env: { ...options.env, BRELK_PROJECTS_DIR: tasks } };
+    let host = await startHost(converting);
+    await host.isReady();
+    await host.stop();
+    writeFileSync(silence, '');
+    host = await startHost(options);
+    await host.isReady();
+    await host.stop();
+    rmSync(silence);
+
+    writeLegacyFolder(places, 'Canal', [[asked('Count the ships', 5)]]);
+    host = await startHost(converting);
     await eventually('the folder of an earlier version is taken over', async () =>
       (await call(host, 'GET', '/api/workspaces')).body.workspaces?.some(({ error }: { error: unknown }) => !error),
     );
