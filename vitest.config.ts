@@ -1,3 +1,4 @@
+import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { defineConfig } from 'vitest/config';
 
@@ -12,7 +13,11 @@ export default defineConfig({
     // A line printed while a test file is ending, such as by a socket that closes, would count as an error of the run.
     disableConsoleIntercept: true,
     setupFiles: ['tests/support/no-navigator.ts'],
-    env: { PATH: PYTHON_FOLDER + delimiter + PATH },
+    env: {
+      PATH: PYTHON_FOLDER + delimiter + PATH,
+      // The drive with the user's own data is never asked whether it answers, and the tests' folders are on this one.
+      BRELK_USER_DATA_DIR: join(tmpdir(), 'orbanquel-data'),
+    },
     // Many tests start real programs; on a busy machine a start takes seconds.
     testTimeout: 120_000,
     hookTimeout: 120_000,
