@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import type { GeoRectangle } from '../../contracts/geo-interaction.ts';
 import { newPage } from '../support/browser.ts';
 import { openConversation } from '../support/conversations.ts';
+import { hasPythonLibraries } from '../support/python.ts';
 import { startScriptedHost } from '../support/scripted-host.ts';
 import { enable, toolDetails, using } from '../support/tool-use.ts';
 
@@ -51,7 +52,7 @@ function drawing(handles: readonly string[]): string {
   return ['0', 'SECTION', '2', 'ENTITIES', ...lines, '0', 'ENDSEC', '0', 'EOF', ''].join('\n');
 }
 
-test('drawings and maps are magnified with two fingers, and what one finger selects reaches the agent', async () => {
+test.skipIf(!hasPythonLibraries)('two fingers magnify drawings and maps, and one selects for the agent', async () => {
   const { host, server } = await startScriptedHost();
   const talk = await openConversation(host);
   writeFileSync(join(talk.directory, 'new.dxf'), drawing(['A1', 'A2']));
