@@ -32,6 +32,10 @@ export const MIGRATION_FAILURES = [
     '{{path}} 来自早期版本，尚未接管；原因见迁移诊断。在此之前，请选择它以外的文件夹。',
     '{{path}} is from an earlier version and hasn’t been taken over yet. The migration diagnostics say why. Until then, choose a folder outside of it.',
   ],
+  [
+    '{{path}} 中有早期版本的会话，而其所在的驱动器此前没有响应。驱动器响应后数秒内即会接管；在此之前，请选择它以外的文件夹。',
+    '{{path}} has conversations of an earlier version, and its drive hadn’t answered. They are taken over within seconds of its answer. Until then, choose a folder outside of it.',
+  ],
   ['迁移清单属于另一个用户数据目录。', 'Migration inventory belongs to another user-data directory.'],
   [
     '这些数据是副本：原数据仍在 {{from}}，两者会更改相同的文件夹。请启动原数据；若要继续使用 {{to}} 中的副本，请先将原数据的文件夹改名。',

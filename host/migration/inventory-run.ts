@@ -39,6 +39,10 @@ const MISSING_FOLDER =
   'This folder is missing. Connect its drive or put the folder back. If it is gone for good, isolate this source.';
 
 export class InventoryRun {
+  /** Folders that histories name, and that may have to be taken over once their drives answer. */
+  readonly unseen = new Set<string>();
+  /** All folders that the histories name, on whatever drive they are. */
+  readonly named = new Set<string>();
   private readonly owner: InventoryOwner;
   private readonly isCopy: boolean;
   private items = new InventoryItems([]);
@@ -232,8 +236,15 @@ export class InventoryRun {
 
   private takeHistory(sessionsDirectory: string, { file, key }: HistorySource, header: HistoryHeader): void {
     const path = toPosixPath(file);
-    if (!isInWorkspaceRoots(header.cwd, this.scopes) || isSilent(header.cwd)) return;
+    this.named.add(header.cwd);
+    if (!isInWorkspaceRoots(header.cwd, this.scopes)) return;
     const entry = this.registered.get(header.cwd);
+    if (isSilent(header.cwd)) {
+      const known = this.items.find('workspace', header.cwd, sessionsDirectory);
+      const isSource = !entry || this.isConverting(entry, sessionsDirectory);
+      if (isSource && !(known && isSettled(known))) this.unseen.add(header.cwd);
+      return;
+    }
     if (!isWorkspaceHistoryKey(key)) {
       this.raiseInvalidHistory(sessionsDirectory, path, 'Invalid history key.', [header.cwd]);
       return;

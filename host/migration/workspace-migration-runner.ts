@@ -1,7 +1,7 @@
 import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promises';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { MigrationItem } from '../../contracts/workspace-migration.ts';
-import { isSilent } from '../../node/drives.ts';
+import { askDrives, isSilent } from '../../node/drives.ts';
 import { conflict, failureCode } from '../../node/failure.ts';
 import { UNFINISHED_LOCK_MS } from '../../node/write-lease.ts';
 import { deleteIsolatedSource } from './isolated-deletion.ts';
@@ -31,7 +31,8 @@ const LOCK_PAUSE_MS = 500;
  * the result of that attempt.
  */
 export class WorkspaceMigrationRunner {
-  waitsForRoom = false;
+  /** Whether some conversions wait for room on the disk or for a drive, and should then continue. */
+  isWaiting = false;
   /** Whether sources without an error are being converted, or will be at once. */
   isConverting = true;
   private readonly context: MigrationContext;
@@ -108,6 +109,8 @@ export class WorkspaceMigrationRunner {
 
   private async convertAll(): Promise<ConversionOutcome[]> {
     const outcomes = new Map<string, ConversionOutcome>();
+    // Some drives answer late each time.
+    if (this.isWaiting) await askDrives(this.waiting().map(({ path }) => path));
     // The loop also includes what another search finds meanwhile.
     for (let id = this.nextPending(outcomes); id && !this.end.signal.aborted; id = this.nextPending(outcomes)) {
       try {
@@ -117,16 +120,22 @@ export class WorkspaceMigrationRunner {
       }
       await nextTurn();
     }
-    this.waitsForRoom = [...outcomes.values()].some(({ error }) => lacksRoom(error));
+    this.isWaiting =
+      [...outcomes.values()].some(({ error }) => lacksRoom(error)) || this.waiting().some(({ path }) => isSilent(path));
     return [...outcomes.values()];
   }
 
   private nextPending(tried: ReadonlyMap<string, unknown>): string | undefined {
+    return this.waiting().find(({ id, path }) => !isSilent(path) && !tried.has(id))?.id;
+  }
+
+  private waiting(): MigrationItem[] {
     const { items } = this.context.migration.inventoryFile.committed();
-    const isWaiting = (item: MigrationItem) =>
-      item.state === 'pending' || item.state === 'converting' || lacksRoom(item.error?.code);
     const isSource = (item: MigrationItem) => item.kind === 'workspace' || isLate(item);
-    return items.find((item) => isSource(item) && isWaiting(item) && !isSilent(item.path) && !tried.has(item.id))?.id;
+    return items.filter(
+      (item) =>
+        isSource(item) && (item.state === 'pending' || item.state === 'converting' || lacksRoom(item.error?.code)),
+    );
   }
 
   report(id: string): Promise<SourceReport> {

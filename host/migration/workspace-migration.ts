@@ -10,11 +10,12 @@ import {
   type MigrationScope,
   type MigrationStatus,
 } from '../../contracts/workspace-migration.ts';
-import { askDrives } from '../../node/drives.ts';
+import { askDrives, isSilent } from '../../node/drives.ts';
 import { conflict, failureCode, messageOf } from '../../node/failure.ts';
 import { areNested, comparablePath, toPosixPath } from '../../node/path.ts';
 import { location, locationOrPath } from '../util/location.ts';
-import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { mayBeAway } from '../util/remembered-place.ts';
+import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import type { LiveDirectories } from '../workspaces/folders/live-directories.ts';
 import { relistStandalone } from '../workspaces/moves/standalone-storage.ts';
 import { followRenamedWorkspaces } from '../workspaces/renamed-workspaces.ts';
@@ -62,6 +63,11 @@ export class WorkspaceMigration {
   private readonly options: WorkspaceMigrationOptions;
   private initializing: Promise<MigrationInventory> | null = null;
   private reopening: NodeJS.Timeout | undefined;
+  private reopeningPauseMs = REOPENING_PAUSE_MS;
+  /** Folders of an earlier version that the last run couldn't see, because their drives didn't answer. */
+  private unseen: readonly string[] = [];
+  /** All folders at which a search looks, for as long as there is a reason for another one. */
+  private named: readonly string[] = [];
   /** What `protectedPlaces` has returned since `placesSince`. */
   private places = new WeakMap<MigrationItem, readonly string[]>();
   private placesSince = 0;
@@ -210,6 +216,13 @@ export class WorkspaceMigration {
   assertAllocationAllowed(directory: string): void {
     this.assertSystemReady();
     const canonical = location(directory);
+    const unseen = this.unseen.find((path) => overlaps(protectedPlaces({ protectedPaths: [path] }), canonical));
+    if (unseen !== undefined) {
+      throw conflict(
+        'workspace_migration_required',
+        `${unseen} has conversations of an earlier version, and its drive hadn’t answered. They are taken over within seconds of its answer. Until then, choose a folder outside of it.`,
+      );
+    }
     const source = this.inventoryFile
       .committed()
       .items.find((item) => protectsPlace(item) && overlaps(protectedPlaces(item), canonical));
@@ -253,24 +266,41 @@ export class WorkspaceMigration {
       // An interrupted move may have left a conversation in two workspaces.
       await this.options.recoverTransfers();
       if (existsSync(this.store.catalogFile)) await followRenamedWorkspaces(this.store);
-      return new InventoryRun(this, isCopy).run();
+      const run = new InventoryRun(this, isCopy);
+      const inventory = await run.run();
+      this.unseen = [...run.unseen];
+      const isWaiting = this.unseen.length > 0;
+      this.named = isWaiting ? [...run.named] : [];
+      // Each search closes the data for a moment, and some drives answer late each time.
+      this.reopeningPauseMs = isWaiting ? this.reopeningPauseMs * 2 : REOPENING_PAUSE_MS;
+      if (isWaiting) this.reopenSoon();
+      return inventory;
     });
   }
 
   /**
-   * Reopens data that is closed because a disk is full or somebody else is working. Nobody should have to press a
-   * button for something that passes by itself.
+   * Reopens data that is closed because a disk is full or somebody else is working, and searches again once a drive with
+   * folders of an earlier version answers. Nobody should have to press a button for something that passes by itself.
    */
   reopenSoon(): void {
     const { reopen } = this.options;
     if (!reopen) return;
     this.reopening ??= setTimeout(async () => {
       this.reopening = undefined;
-      if (this.status().dataState === 'ready') return;
+      const isReady = () => this.status().dataState === 'ready';
+      // Some drives answer late each time, and others hang by now.
+      await askDrives(this.named);
+      // Searching for nothing would only keep people from their work.
+      if (isReady() && !this.unseen.some((path) => !isSilent(path) && isUnconverted(path))) {
+        this.unseen = this.unseen.filter(mayBeAway);
+        if (this.unseen.length > 0) this.reopenSoon();
+        return;
+      }
       await reopen().catch(() => {
-        if (this.writer.isPassing) this.reopenSoon();
+        // An update may be in preparation.
+        if (this.writer.isPassing || isReady()) this.reopenSoon();
       });
-    }, REOPENING_PAUSE_MS).unref();
+    }, this.reopeningPauseMs).unref();
   }
 
   /** Does something between two runs, so that work on a source doesn't fail just because a run is in progress. */
@@ -296,8 +326,12 @@ export class WorkspaceMigration {
   }
 }
 
+function isUnconverted(directory: string): boolean {
+  return existsSync(directory) && !existsSync(join(directory, WORKSPACE_MANIFEST));
+}
+
 /** Returns the paths that the item protects, as stored and by their present real locations, in comparable form. */
-function protectedPlaces({ protectedPaths }: MigrationItem): string[] {
+function protectedPlaces({ protectedPaths }: Pick<MigrationItem, 'protectedPaths'>): string[] {
   return [...new Set(protectedPaths.flatMap((path) => [path, locationOrPath(path)]))].map(comparablePath);
 }
 

@@ -76,8 +76,8 @@ export interface DataReadiness extends MigratedWorkspaces {
 export interface MigrationRunner {
   /** If one source fails, the others are still converted. */
   convertPending(): Promise<unknown>;
-  /** Whether some conversions are waiting for room on the disk and will then continue. */
-  readonly waitsForRoom: boolean;
+  /** Whether some conversions wait for room on the disk or for a drive, and should then continue. */
+  readonly isWaiting: boolean;
   /** Whether sources without an error are being converted, or will be at once. */
   readonly isConverting: boolean;
   report(itemId: string): SourceReport | Promise<SourceReport>;
@@ -91,7 +91,7 @@ export interface SourceReport {
 }
 
 /** Every attempt reads the histories again, so there must be a pause between them. */
-const ROOM_PAUSE_MS = 10_000;
+const WAITING_PAUSE_MS = 10_000;
 /** More than fits into a window. */
 const END_ENTRIES = 100;
 /** The answers to these ask the drives themselves. */
@@ -368,7 +368,7 @@ export class WorkspaceHost {
     const task = runner.convertPending().finally(() => {
       endOperation();
       if (this.background === task) this.background = null;
-      if (runner.waitsForRoom) this.convertLater();
+      if (runner.isWaiting) this.convertLater();
     });
     this.background = task;
     return task;
@@ -378,7 +378,7 @@ export class WorkspaceHost {
     clearTimeout(this.nextConversions);
     // An update may be in preparation, or the data may be closed.
     const convert = () => this.startConversions().catch(() => this.convertLater());
-    this.nextConversions = setTimeout(convert, ROOM_PAUSE_MS).unref();
+    this.nextConversions = setTimeout(convert, WAITING_PAUSE_MS).unref();
   }
 
   migrationStatus(): MigrationStatus & { inventory: MigrationInventory | null } {

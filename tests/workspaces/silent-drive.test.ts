@@ -3,7 +3,15 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
 import { spokenScript } from '../model-server/spoken-script.ts';
-import { call, createConversation, openConversation, spoken, succeed, useModel } from '../support/conversations.ts';
+import {
+  call,
+  createConversation,
+  creation,
+  openConversation,
+  spoken,
+  succeed,
+  useModel,
+} from '../support/conversations.ts';
 import { createHome, eventually, startHost } from '../support/host.ts';
 import { asked, writeLegacyFolder } from '../support/legacy-folder.ts';
 
@@ -44,17 +52,21 @@ test.runIf(process.platform === 'linux')(
     host = await startHost(options);
     await host.isReady();
     await host.stop();
-    rmSync(silence);
 
-    writeLegacyFolder(places, 'Canal', [[asked('Count the ships', 5)]]);
+    const canal = writeLegacyFolder(places, 'Canal', [[asked('Count the ships', 5)]]);
     host = await startHost(converting);
-    await eventually('the folder of an earlier version is taken over', async () =>
-      (await call(host, 'GET', '/api/workspaces')).body.workspaces?.some(({ error }: { error: unknown }) => !error),
-    );
+    useModel(host, server.baseUrl);
+    await host.isReady();
+    rmSync(silence);
+    const choice = creation({ workspace: { kind: 'folder', name: 'Canal', directory: canal } });
+    const { manifest: taken } = await eventually('the folder of an earlier version is taken over', async () => {
+      const { status, body } = await call(host, 'POST', '/api/conversations', choice);
+      return status === 200 && body;
+    });
+    expect(taken.conversations).toHaveLength(2);
     await host.stop();
 
     host = await startHost(options);
-    useModel(host, server.baseUrl);
     await host.isReady();
     const far = await openConversation(
       host,
