@@ -71,6 +71,12 @@ export interface InlineResult {
   executionRef: ExecutionReference;
 }
 
+interface CopiedPage {
+  readonly sourceKey: string;
+  /** Stands until somebody corrects it. */
+  readonly firstTitle: string;
+}
+
 const MAXIMUM_INPUTS = 20;
 const MAXIMUM_URLS = 10;
 const SPATIAL_TOOL = 'brelk_spatial_analyze';
@@ -96,11 +102,11 @@ export class CitationService {
     return this.resolveFiles(session, inputs, new Map());
   }
 
-  /** `sourceKeys` gives by path the key of the source of which a file is a version, if that isn't the file itself. */
+  /** `pages` gives by path the web page of which a file is a copy. */
   async resolveFiles(
     session: CitationSession,
     inputs: readonly unknown[],
-    sourceKeys: ReadonlyMap<string, string>,
+    pages: ReadonlyMap<string, CopiedPage>,
   ): Promise<CitationEnvelope> {
     let step = { code: 'citation_input_invalid', phase: 'validation', commit: 'not_committed' };
     try {
@@ -113,7 +119,7 @@ export class CitationService {
       const sources = new Map<string, SourceVersion>();
       for (const value of inputs) {
         const input = readInput(value);
-        const { resolved, source, mimeType } = await this.fileSource(session, input, sourceKeys.get(input.path), known);
+        const { resolved, source, mimeType } = await this.fileSource(session, input, pages.get(input.path), known);
         if (input.contentKind === 'excerpt') await assertExcerpt(input.text, resolved, mimeType, input.locator);
         const item = this.evidence(source, input);
         known.set(source.sourceVersionId, source);
@@ -131,7 +137,7 @@ export class CitationService {
   private async fileSource(
     session: CitationSession,
     { path, assetId, title, metadata }: CitationInput,
-    sourceKey: string | undefined,
+    page: CopiedPage | undefined,
     known: ReadonlyMap<string, SourceVersion>,
   ) {
     const reference: CitationFileReference = assetId ? { scope: 'asset', assetId, path } : { scope: 'session', path };
@@ -139,14 +145,14 @@ export class CitationService {
     const mimeType = mimeFor(resolved);
     const sha256 = await hashCitationFile(resolved);
     const key =
-      sourceKey ??
+      page?.sourceKey ??
       pageKey(path, sha256, known) ??
       `${reference.scope}:${assetId || session.citationRegistryId}:${path}`;
     const sourceVersionId = sourceId(key, sha256);
     const registered: SourceVersion = known.get(sourceVersionId) ?? {
       sourceVersionId,
       sourceKey: key,
-      title: basename(resolved),
+      title: page?.firstTitle ?? basename(resolved),
       acquiredAt: new Date().toISOString(),
       content: { kind: 'file', ...reference, mimeType, sha256, size: stat.size },
     };
@@ -242,23 +248,22 @@ export class CitationService {
   /** Registers copies of public web pages, either all of them or none. */
   async resolveWeb(session: CitationSession, urls: unknown, signal: AbortSignal): Promise<CitationEnvelope> {
     try {
-      const sourceKeys = new Map<string, string>();
+      const pages = new Map<string, CopiedPage>();
       const inputs: CitationInput[] = [];
       for (const address of readUrls(urls)) {
         const target = await orCancelled(publicCitationTarget(address, this.internet), signal);
         const response = await fetchPinnedPublicCitation(target, signal, this.internet);
         const path = await keepWebSnapshot(session.cwd, target.url, await readWebSnapshot(response, target.url));
         signal.throwIfAborted();
-        sourceKeys.set(path, `web:${urlDigest(target.url)}`);
+        pages.set(path, { sourceKey: `web:${urlDigest(target.url)}`, firstTitle: target.url.hostname });
         inputs.push({
           path,
-          title: target.url.hostname,
           locator: { kind: 'source' },
           contentKind: 'source-only',
           metadata: { url: address },
         });
       }
-      return await this.resolveFiles(session, inputs, sourceKeys);
+      return await this.resolveFiles(session, inputs, pages);
     } catch (cause) {
       if (asRecord(cause)?.commit !== undefined) throw cause;
       const code = signal.aborted ? 'citation_cancelled' : 'citation_fetch_failed';

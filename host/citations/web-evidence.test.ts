@@ -108,6 +108,8 @@ test('people and quotes see the words of a page, and its title can be corrected'
   expect((await quote('costs €120 million, as planned.')).sources).toMatchObject([
     { sourceVersionId: sources[0]?.sourceVersionId, title: 'Ring road', metadata: { issuer: 'Roads Daily', url } },
   ]);
+  answers = [[PUBLIC]];
+  expect((await cite([url])).sources).toMatchObject([{ title: 'Ring road', metadata: { issuer: 'Roads Daily', url } }]);
   await expect(quote('never shown')).rejects.toThrow('verbatim excerpt');
   await quote('<h1>Ring road</h1>', 2);
 });
