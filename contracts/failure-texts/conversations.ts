@@ -169,8 +169,12 @@ export const CONVERSATION_FAILURES = [
     'The workspace’s folder isn’t at {{path}} any more. If it is on a drive, connect that. If it was moved, start a new conversation and choose it where it is now.',
   ],
   [
-    '{{path}} 中已没有此工作区的记录。请选择该文件夹新建会话，原有会话会随之恢复。如果那里已是另一个文件夹，请先从备份恢复原文件夹及其隐藏文件夹 .brelk。',
-    '{{path}} no longer has the records of this workspace. Choose the folder for a new conversation, and its earlier ones are back. If it is another folder by now, restore the original with its hidden folder .brelk from a backup first.',
+    '{{path}} 中已没有此工作区的记录。请选择该文件夹新建会话，原有会话会随之恢复。',
+    '{{path}} no longer has the records of this workspace. Choose the folder for a new conversation, and its earlier ones are back.',
+  ],
+  [
+    '{{path}} 中已没有此工作区的记录。如果备份中有其隐藏文件夹 .brelk，请恢复该文件夹，原有会话会随之恢复；否则请选择此文件夹新建会话，它将重新开始。',
+    '{{path}} no longer has the records of this workspace. If a backup has its hidden folder .brelk, restore that, and the earlier conversations are back. Otherwise choose the folder for a new conversation, and it begins anew.',
   ],
   [
     '只有文件夹已不在原处的工作区才能从列表中移除。此工作区位于 {{path}}。',

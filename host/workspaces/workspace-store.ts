@@ -164,7 +164,7 @@ export class WorkspaceStore {
     }
     const directory = seen?.records ? seen.place : realpathSync(entry.path);
     const isLink = !isSamePath(directory, entry.path);
-    if (isLink && !this.needsPlace(entry)) throw missingRecords(entry.path);
+    if (isLink && !this.needsPlace(entry)) throw this.missingRecords(entry);
     const other = (live ?? new LiveDirectories(entries)).overlapping(workspaceId).find(this.needsPlace);
     if (other && this.needsPlace(entry)) {
       throw conflict(
@@ -185,14 +185,31 @@ export class WorkspaceStore {
   private readonly needsPlace = (entry: WorkspaceEntry) => entry.state !== 'ready' || this.folders.isThere(entry);
 
   readWorkspace(workspaceId: string, live?: LiveDirectories): WorkspaceView {
-    const { path: directory } = this.entry(workspaceId, false, live);
+    const entry = this.entry(workspaceId, false, live);
+    const { path: directory } = entry;
     const seen = parseJsonRecord(live?.seen.get(directory)?.records);
     const file = seen ? join(directory, WORKSPACE_MANIFEST) : manifestFile(directory);
     const written = seen ?? readFolderRecord(file, null);
-    if (!written) throw existsSync(`${file}.bak`) ? missingFile(file) : missingRecords(directory);
+    if (!written) throw existsSync(`${file}.bak`) ? missingFile(file) : this.missingRecords(entry);
     const manifest = accepted(parseWorkspaceManifestStructured(written), damagedAt(file));
-    if (manifest.id !== workspaceId) throw missingRecords(directory);
+    if (manifest.id !== workspaceId) throw this.missingRecords(entry);
     return { directory, manifest };
+  }
+
+  private missingRecords({ workspaceId, path }: WorkspaceEntry): Failure {
+    // It may be the empty folder in which a drive appears.
+    if (mayBeAway(path)) return missingFolder(path);
+    const isSameFolder = this.lists.isOf(path, workspaceId, path);
+    const hasOthers = existsSync(join(path, WORKSPACE_MANIFEST));
+    // Whoever restored the records here would overwrite another workspace's.
+    if (hasOthers && !isSameFolder) return missingFolder(path);
+    return conflict(
+      'workspace_missing',
+      isSameFolder && !hasOthers
+        ? `${path} no longer has the records of this workspace. Choose the folder for a new conversation, and its earlier ones are back.`
+        : `${path} no longer has the records of this workspace. If a backup has its hidden folder .brelk, restore that, and the earlier conversations are back. Otherwise choose the folder for a new conversation, and it begins anew.`,
+      { status: 404 },
+    );
   }
 
   /**
@@ -827,16 +844,6 @@ function missingFolder(path: string): Failure {
   return conflict(
     'workspace_missing',
     `The workspace’s folder isn’t at ${path} any more. If it is on a drive, connect that. If it was moved, start a new conversation and choose it where it is now.`,
-    { status: 404 },
-  );
-}
-
-function missingRecords(path: string): Failure {
-  // It may be the empty folder in which a drive appears.
-  if (mayBeAway(path)) return missingFolder(path);
-  return conflict(
-    'workspace_missing',
-    `${path} no longer has the records of this workspace. Choose the folder for a new conversation, and its earlier ones are back. If it is another folder by now, restore the original with its hidden folder .brelk from a backup first.`,
     { status: 404 },
   );
 }
