@@ -15,6 +15,8 @@ import type { UpdatePreparation } from './update-preparation.ts';
 const PORT_ATTEMPTS = 10;
 /** Windows reserves ports for its virtual machines in blocks of this size, and different ones after each start. */
 const RESERVED_PORTS = 100;
+/** On Linux, only root gives out the ports below. */
+const FIRST_FREE_PORT = 1_024;
 const PARENT_WATCH_MS = 1_000;
 const LEASE_RETRY_MS = 500;
 const FORCED_EXIT_MS = 2_500;
@@ -25,6 +27,8 @@ export interface LifecycleOptions {
   server: Server;
   host: string;
   port: number;
+  /** Whether other machines may reach the host, directly or through a proxy. */
+  remoteAccess: boolean;
   printsReadyLine: boolean;
   agentDir: string;
   webDirectory: string;
@@ -134,11 +138,17 @@ export class HostLifecycle {
 
   private announce(bound: AddressInfo): void {
     const { port } = bound;
-    const { host, webDirectory, printsReadyLine } = this.options;
+    const { host, remoteAccess, webDirectory, printsReadyLine } = this.options;
     logHostEvent('info', 'host_ready', { port, platform: process.platform });
     const addresses = this.options.locate(bound);
     const tailscale = addresses.tailscaleUrl && `  •  Tailscale: ${addresses.tailscaleUrl}`;
     console.log(`[Brelk] Server running on ${addresses.lanUrl}${tailscale}`);
+    // Nobody waits for a port that the system has chosen.
+    if (process.platform === 'linux' && remoteAccess && this.options.port >= FIRST_FREE_PORT) {
+      console.log(
+        `[Brelk] If others have accounts on this machine, they can take port ${port} at a restart and get the password. docs/server.md says how to use a port below ${FIRST_FREE_PORT}, which they can’t take`,
+      );
+    }
     if (existsSync(join(webDirectory, 'index.html'))) console.log(`[Brelk] Workbench at / from ${webDirectory}`);
     if (printsReadyLine) {
       const protocolVersion = AGENT_HOST_PROTOCOL_VERSION;

@@ -508,6 +508,7 @@ const lifecycle = new HostLifecycle({
   server,
   host: BRELK_SETTINGS.host,
   port: BRELK_SETTINGS.port,
+  remoteAccess: BRELK_SETTINGS.remoteAccess,
   printsReadyLine: DESKTOP_MODE || ARGS['ready-json'] === true,
   agentDir: PI_AGENT_DIR,
   webDirectory: WEB_CLIENT_DIR,
