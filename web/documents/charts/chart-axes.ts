@@ -119,7 +119,7 @@ export function drawAxes(chart: Chart, whole: Box): string | undefined {
   for (const [index, label] of thinned(placeLabels, widest(placeLabels) * DIGIT_SHARE, width).entries()) {
     parts.push(text(label, placeScale.at(places[index] ?? 0), box.y + box.height + 15, 'middle'));
   }
-  if (!isScattered) {
+  if (!isScattered && !chart.hidesNames) {
     parts.push(
       drawNames(
         isHorizontal || isSlanted

@@ -10,6 +10,8 @@ export interface Chart {
   readonly isOpaque?: boolean;
   /** Whether its file says that everything below it can be seen. */
   readonly isClear?: boolean;
+  /** Whether names that its file hides would cover what lies below it. */
+  readonly hidesNames?: boolean;
 }
 
 export interface Plot {

@@ -80,6 +80,8 @@ export function readChart(xml: Document, accents: readonly string[]): Chart | un
     };
   });
   const look = childOf(xml.documentElement, 'spPr');
+  const isClear = childOf(look, 'noFill') !== undefined;
+  const nameAxes = [...childrenOf(area, 'catAx'), ...childrenOf(area, 'dateAx')];
   const [only, ...others] = plots.flatMap(({ series }) => series);
   const hasNoTitle = settingOf(chart, 'autoTitleDeleted') === '1';
   const legend = childOf(chart, 'legend');
@@ -93,7 +95,8 @@ export function readChart(xml: Document, accents: readonly string[]): Chart | un
     plots,
     categoryTitle: textIn(childOf(categoryAxis, 'title')),
     isOpaque: childOf(look, 'solidFill') !== undefined,
-    isClear: childOf(look, 'noFill') !== undefined,
+    isClear,
+    hidesNames: isClear && nameAxes.length > 0 && nameAxes.every((axis) => settingOf(axis, 'delete') === '1'),
     scale: Math.min(
       3,
       Math.max(0.8, (lettersIn(lettered) ?? lettersIn(xml.documentElement) ?? USUAL_LETTERS) / USUAL_LETTERS),

@@ -146,9 +146,23 @@ export async function drawSheetDrawings(
   if (!svg) return undefined;
   const { documentElement } = parseXml(draw(svg));
   // Figures in the cells below such charts are part of them.
-  for (const ground of documentElement.querySelectorAll(`.${CLEAR_GROUND}`)) ground.remove();
+  for (const ground of documentElement.querySelectorAll(`.${CLEAR_GROUND}`)) ground.replaceWith(...edgesBeside(ground));
   mendDrawing(documentElement);
   return { svg: new XMLSerializer().serializeToString(documentElement), ...all };
+}
+
+/**
+ * Returns a white edge for each dark text of a chart, which can then be read on dark cells, too. It lies below the rest of
+ * the chart, of which it would otherwise cover lines and bars.
+ */
+function edgesBeside(ground: Element): Element[] {
+  const texts = ground.parentElement?.querySelectorAll('text:not([fill="#fff"])') ?? [];
+  return Array.from(texts, (text) => {
+    const edge = text.cloneNode(true) as Element;
+    const look = { fill: '#fff', stroke: '#fff', 'stroke-width': '3', 'stroke-linejoin': 'round' };
+    for (const [name, value] of Object.entries(look)) edge.setAttribute(name, value);
+    return edge;
+  });
 }
 
 /** Gives text without a size that of the cells. It would be laid out for the much larger text of slides. */
