@@ -15,7 +15,7 @@ import {
 import { basename, dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { defaultSessionProfile } from '../../../contracts/session-profile.ts';
-import type { ConversationTarget } from '../../../contracts/workspace.ts';
+import type { ConversationRecord, ConversationTarget } from '../../../contracts/workspace.ts';
 import { readJsonObject, writeJsonAtomic } from '../../../node/json-storage.ts';
 import { CAN_ACT_AS_OTHERS, NOBODY } from '../../../tests/support/other-account.ts';
 import { createUserData, frozenPlan, type UserData } from '../../../tests/support/workspaces.ts';
@@ -143,6 +143,28 @@ test('a folder that was restored or cleaned gets all its conversations back, wha
   await data.store.unlist(entryIn('projects/roads-2025')?.workspaceId ?? '');
   expect(await choose('projects/roads-2025')).toEqual(['Talk 7']);
   expect(await choose('backup')).toEqual(['Talk 1', 'Talk 2', 'Talk 3', 'Talk 5', 'Talk 8']);
+});
+
+test('a restored folder loses nothing that has changed there before it is chosen, and nothing deleted returns', async () => {
+  mkdirSync(place('projects/roads'));
+  await choose('projects/roads');
+  await choose('projects/roads');
+  copy('projects/roads/.brelk', 'older');
+  const { workspaceId = '' } = entryIn('projects/roads') ?? {};
+  const edit = (change: (conversations: ConversationRecord[]) => void) => {
+    const { revision } = data.store.readWorkspace(workspaceId).manifest;
+    return data.store.editWorkspace(workspaceId, revision, ({ conversations }) => change(conversations));
+  };
+  await choose('projects/roads');
+  const deletion = { requestId: 'r', invocationOwnerKey: null, error: null, stage: 'history-cleaned' } as const;
+  await edit(([, second]) => Object.assign(second ?? {}, { state: 'deleted', name: '', plan: null, deletion }));
+
+  rmSync(place('projects/roads/.brelk'), { recursive: true });
+  copy('older', 'projects/roads/.brelk');
+  const added = await data.addConversation(place('projects/roads'), { name: 'New' });
+  data.writeHistory(added, place('projects/roads'), { id: added.id });
+  await edit((conversations) => conversations.push(added));
+  expect((await choose('projects/roads')).sort()).toEqual(['', 'New', 'Talk 1', 'Talk 3', 'Talk 4']);
 });
 
 // The system's own folders are on a drive that doesn't say when they were created.
