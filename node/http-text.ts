@@ -1,6 +1,6 @@
 import { globalAgent, request as httpRequest, type IncomingMessage } from 'node:http';
 import { request as httpsRequest } from 'node:https';
-import { pipeline, type Readable } from 'node:stream';
+import { finished, pipeline, type Readable } from 'node:stream';
 import { createBrotliDecompress, createUnzip } from 'node:zlib';
 import { failureCode, messageOf } from './failure.ts';
 
@@ -39,7 +39,7 @@ export function getText(url: string, { headers, signal, maximumBytes }: TextRequ
 async function textOf(response: IncomingMessage, maximumBytes: number): Promise<string> {
   const chunks: Buffer[] = [];
   let length = 0;
-  for await (const chunk of unpacked(response)) {
+  for await (const chunk of await unpacked(response)) {
     chunks.push(chunk as Buffer);
     length += (chunk as Buffer).length;
     if (length > maximumBytes) return '';
@@ -66,11 +66,36 @@ export function networkReason(error: unknown): string {
   return `${reason}. A proxy is set, but not used: see "Behind a proxy" in the README`;
 }
 
-/** Returns the body of a response. Some servers compress theirs though nobody has asked for it. */
-export function unpacked(response: IncomingMessage): Readable {
+/**
+ * Returns the body of a response. Some servers compress theirs though nobody has asked for it, and some gateways unpack
+ * it on the way but still call it compressed.
+ */
+export async function unpacked(response: IncomingMessage): Promise<Readable> {
   const { 'content-encoding': encoding = '' } = response.headers;
   const isPacked = /^(x-)?gzip$|^deflate$/i.test(encoding);
   if (!isPacked && encoding !== 'br') return response;
+  const start = isPacked ? await firstPiece(response) : undefined;
+  if (start && !isGzipOrDeflate(start)) return response;
   // The reader hears of a failure from the stream itself.
   return pipeline(response, isPacked ? createUnzip() : createBrotliDecompress(), () => {});
+}
+
+/** Returns the first piece of the body, which also stays in the response. An empty body has none. */
+function firstPiece(response: IncomingMessage): Promise<Buffer | undefined> {
+  return new Promise((resolve) => {
+    response.once('readable', () => {
+      const piece: Buffer | null = response.read();
+      if (!piece) return;
+      response.unshift(piece);
+      resolve(piece);
+    });
+    // An empty body may end without ever becoming readable.
+    finished(response, () => resolve(undefined));
+  });
+}
+
+/** The first byte may arrive alone. */
+function isGzipOrDeflate([first = 0, second]: Buffer): boolean {
+  // 31 divides the number that the first two bytes of deflate make.
+  return first === 0x1f || (first % 16 === 8 && (second === undefined || (first * 256 + second) % 31 === 0));
 }

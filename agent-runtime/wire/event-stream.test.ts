@@ -55,14 +55,17 @@ it.each([
   await expect(ask().next()).rejects.toMatchObject({ message: expect.stringMatching(message), isTemporary });
 });
 
-it('reads what a server compresses without being asked, and leaves it when it never ends', async () => {
+it.each<[string, (text: string) => string | Buffer]>([
+  ['compresses without being asked', gzipSync],
+  ['calls compressed though a gateway has unpacked it', (text) => text],
+])('reads what a server %s, and leaves it when it never ends', async (_what, pack) => {
   let close = () => {};
   const closed = new Promise<void>((resolve) => {
     close = resolve;
   });
   const ask = await serve((_request, response) => {
     response.on('close', close).writeHead(200, { 'content-encoding': 'gzip' });
-    response.write(gzipSync('data: {"a":1}\n\ndata: [DONE]\n\n'));
+    response.write(pack('data: {"a":1}\n\ndata: [DONE]\n\n'));
   });
   const events = [];
   for await (const event of ask()) events.push(event);

@@ -110,7 +110,8 @@ async function* eventData(response: IncomingMessage): AsyncGenerator<string> {
   const decoder = new TextDecoder();
   let held = '';
   let otherText: string | undefined = '';
-  for await (const chunk of unpacked(response).iterator({ destroyOnReturn: false })) {
+  const body = await unpacked(response);
+  for await (const chunk of body.iterator({ destroyOnReturn: false })) {
     held += decoder.decode(chunk as Buffer, { stream: true });
     const lines = held.split('\n');
     held = lines.pop() ?? '';
@@ -231,7 +232,7 @@ async function refusal(response: IncomingMessage): Promise<ModelFailure> {
 async function startOfBody(response: IncomingMessage): Promise<string> {
   let body = '';
   try {
-    for await (const chunk of unpacked(response)) {
+    for await (const chunk of await unpacked(response)) {
       body += String(chunk);
       if (body.length > LONGEST_ERROR_BODY) break;
     }
