@@ -295,6 +295,15 @@ it.each([
     [{ type: 'response.failed', response: { error: { code: 'server_error', message: 'Oops' } } }],
     true,
   ],
+  [
+    'openai-responses',
+    [
+      { type: 'response.content_part.added' },
+      { type: 'response.output_text.delta', delta: 'Half' },
+      'DONE' as unknown as object,
+    ],
+    true,
+  ],
   ['anthropic-messages', [{ type: 'error', error: { type: 'overloaded_error', message: 'Overloaded' } }], true],
   ['google-generative-ai', [{ candidates: [{ finishReason: 'SAFETY' }] }], false],
   ['anthropic-messages', [{ type: 'message_delta', delta: { stop_reason: 'refusal' } }], false],

@@ -42,6 +42,7 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
   const calls = new Map<unknown, { number: number; hasArguments: boolean }>();
   let callCount = 0;
   let hasText = false;
+  let isTextOpen = false;
   const events = postForEvents({
     url: `${request.model.baseUrl}/responses`,
     headers: bearer(request.apiKey),
@@ -50,8 +51,14 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
     signal: request.signal,
   });
   for await (const event of eventsOf(events)) {
-    // Not every server says how its answer ended.
-    if (event === STREAM_END) return answerEnd(undefined, callCount > 0);
+    if (event === STREAM_END) {
+      // Some gateways end the stream in an orderly way when the server behind them is gone.
+      if (isTextOpen && hasText) throw ModelFailure.cutOff();
+      // Not every server says how its answer ended.
+      return answerEnd(undefined, callCount > 0);
+    }
+    if (event.type === 'response.content_part.added') isTextOpen = asRecord(event.part)?.type !== 'reasoning_text';
+    else if (String(event.type).endsWith('.done')) isTextOpen = false;
     const delta = typeof event.delta === 'string' ? event.delta : '';
     const item = asRecord(event.item);
     const call = calls.get(event.output_index);
