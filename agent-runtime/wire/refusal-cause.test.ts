@@ -17,6 +17,7 @@ it.each([
   ['length', 400, '输入的文本长度超过模型上限'],
   ['length', 400, 'max_tokens must be at least 1, got -4463.'],
   ['length', 400, "Invalid 'messages': array too long. Expected an array with maximum length 2048"],
+  ['length', 500, 'no user query found in messages'],
   [undefined, 400, "Invalid 'tools': array too long. Expected an array with maximum length 128"],
   ['length', 429, 'Request too large for gpt-4o on tokens per min (TPM): Limit 30000, Requested 40000'],
   [undefined, 429, 'Rate limit reached for gpt-4o on tokens per min (TPM): Limit 30000, Used 29000, Requested 4000'],

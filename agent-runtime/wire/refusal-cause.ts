@@ -124,6 +124,8 @@ const SIGNS: readonly Signs[] = [
       /reduce the length|maximum prompt length|range of input length|max_seq_len|maximum model length/i,
       /max\w*_tokens must be at least 1, got -|maximum supported sequence length|input length \d+ exceeds/i,
       /\b(messages|input)\b.{1,5}array too long/i,
+      // The server has dropped the oldest messages, and the question with them.
+      /no user query found/i,
     ],
   },
   {

@@ -17,7 +17,8 @@ export interface LocalModelConnection {
 
 export interface LocalModels {
   baseUrl: string;
-  models: { id: string; name: string }[];
+  /** The context window is the one that the user has given the model before. */
+  models: { id: string; name: string; contextWindow?: number }[];
 }
 
 /** Returns the address in its normal form, or throws with a text for the user. */

@@ -1,12 +1,12 @@
 import { join } from 'node:path';
-import { asRecord, isFilledText, type JsonRecord } from '../../contracts/common.ts';
+import { asFiniteNumber, asRecord, isFilledText, type JsonRecord } from '../../contracts/common.ts';
 import type { ModelReference } from '../../contracts/model.ts';
 import { present } from '../../contracts/parser-kit.ts';
 import { Failure } from '../../node/failure.ts';
 import { mutateJson, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { sha256 } from '../../node/sha256.ts';
 import { assertApiKey, MAXIMUM_API_KEY_LENGTH } from './api-key.ts';
-import { localModelConnection } from './local-models.ts';
+import { type LocalModels, localModelConnection } from './local-models.ts';
 import type { PiModels } from './pi-models.ts';
 
 /** The wire protocols that a custom provider can use. */
@@ -90,7 +90,7 @@ export class PiModelConfig {
   /** Adds a model of a server that is identified only by its address. */
   async addLocalPiModel(input: PiModelInput): Promise<ModelReference> {
     const { baseUrl, apiKey = '' } = localModelConnection({ ...input, baseUrl: input.baseUrl ?? '' });
-    const provider = `local-${sha256(baseUrl).slice(0, 12)}`;
+    const provider = localProvider(baseUrl);
     const model = addedModel({ ...input, provider, baseUrl, apiKey, api: 'openai-completions' });
     return mutateJson(this.file, async () => {
       const name = `Local · ${new URL(baseUrl).host}`;
@@ -99,6 +99,16 @@ export class PiModelConfig {
       await this.connect(model);
       return referenceTo(model);
     });
+  }
+
+  /** Returns the models of a local server, each with the context window that the user has given it. */
+  withWindows({ baseUrl, models }: LocalModels): LocalModels {
+    const known = modelsOf(asRecord(this.readModelsConfig().providers[localProvider(baseUrl)]) ?? {});
+    const windowOf = (model: string) => asFiniteNumber(known.find(({ id }) => id === model)?.contextWindow);
+    return {
+      baseUrl,
+      models: models.map((model) => ({ ...model, ...present({ contextWindow: windowOf(model.id) }) })),
+    };
   }
 
   /** Changes one of the user's models, or overrides parts of a model that the provider already has. */
@@ -171,6 +181,10 @@ export class PiModelConfig {
     const entry = Object.hasOwn(providers, provider) ? asRecord(providers[provider]) : undefined;
     writeJsonAtomic(this.file, { ...config, providers: { ...providers, [provider]: change(entry) } });
   }
+}
+
+function localProvider(baseUrl: string): string {
+  return `local-${sha256(baseUrl).slice(0, 12)}`;
 }
 
 function addedModel(input: PiModelInput): AddedModel {

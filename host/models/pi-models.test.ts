@@ -100,6 +100,9 @@ test('a local server is identified by its address, with a key or without', async
   expect(await config.addLocalPiModel({ ...input, baseUrl: 'http://localhost/v1/' })).toMatchObject({ provider: id });
   expect(await provider(id)).toMatchObject({ connected: true, credentialStored: false });
   expect(await models.listAvailablePiModels()).toMatchObject([{ provider: id, id: 'm', images: false }]);
+  await config.addLocalPiModel({ ...input, contextWindow: 16_384 });
+  const found = { baseUrl: 'http://localhost/v1', models: ['m', 'n'].map((name) => ({ id: name, name })) };
+  expect(config.withWindows(found).models.map(({ contextWindow }) => contextWindow)).toEqual([16_384, undefined]);
 });
 
 test('changes made by others between two uses are noticed, and damaged files are refused until they are repaired', async () => {

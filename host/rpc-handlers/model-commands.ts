@@ -37,8 +37,8 @@ export function createModelRpcHandlers(services: ModelCommandServices): RpcHandl
     })),
     disconnect_model_provider: answering(({ provider = '' }) => models.disconnectPiModelProvider(provider)),
     add_model: answering(async (command) => ({ model: await config.addPiModel(command) })),
-    discover_local_models: answering(({ baseUrl = '', apiKey = '' }) =>
-      services.discoverLocalModels({ baseUrl, apiKey }),
+    discover_local_models: answering(async ({ baseUrl = '', apiKey = '' }) =>
+      config.withWindows(await services.discoverLocalModels({ baseUrl, apiKey })),
     ),
     add_local_model: answering(async (command) => ({ model: await config.addLocalPiModel(command) })),
     update_model: answering(async (command) => ({ model: await config.updatePiModel(command) })),

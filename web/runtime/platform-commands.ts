@@ -36,7 +36,8 @@ export interface PlatformCommands {
 
 export interface DiscoveredModels {
   readonly baseUrl: string;
-  readonly models: readonly { readonly id: string; readonly name: string }[];
+  /** The context window is the one that the user has given the model before. */
+  readonly models: readonly { readonly id: string; readonly name: string; readonly contextWindow?: number }[];
 }
 
 const NO_OVERVIEW: PlatformOverview = {

@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Button } from '../shared/button.tsx';
 import { Icon } from '../shared/icon.tsx';
@@ -64,6 +65,11 @@ export function LocalModelFields({ setup }: { setup: ModelSetup }) {
   const { t } = useTranslation();
   const { draft, change, isSaving, isDetecting, found } = setup;
   const details = { details: draft, onChange: change };
+  const advanced = useRef<HTMLDetailsElement>(null);
+  // Nothing is entered for people without their seeing it.
+  useEffect(() => {
+    if (draft.isOllamaWindow && advanced.current) advanced.current.open = true;
+  }, [draft.isOllamaWindow]);
   // Until there is a model to save, Enter looks for models at the address.
   const isNextStep = !found?.models.length && draft.baseUrl.trim() !== '';
   const presets = [
@@ -132,11 +138,12 @@ export function LocalModelFields({ setup }: { setup: ModelSetup }) {
             ...(name !== id && { metadata: id }),
           }))}
           disabled={isSaving}
-          onChange={(modelId) => change({ modelId })}
+          onChange={setup.chooseModel}
         />
       )}
       {/* The browser can point out an invalid field only in an open section. */}
       <details
+        ref={advanced}
         className="form-advanced"
         onInvalidCapture={({ currentTarget }) => {
           currentTarget.open = true;

@@ -19,10 +19,12 @@ interface SetupDraft extends ModelDetails {
   readonly baseUrl: string;
   readonly apiKey: string;
   readonly preset: LocalPreset;
+  /** Whether the context window was entered for Ollama, and not by the user. */
+  readonly isOllamaWindow: boolean;
 }
 
 const EMPTY_FIELDS = { ...NO_DETAILS, provider: '', modelId: '', baseUrl: '', apiKey: '' };
-const EMPTY_DRAFT: SetupDraft = { ...EMPTY_FIELDS, api: 'openai-responses', preset: 'other' };
+const EMPTY_DRAFT: SetupDraft = { ...EMPTY_FIELDS, api: 'openai-responses', preset: 'other', isOllamaWindow: false };
 const KNOWN_SERVICES = ['ollama', 'lmstudio'] as const;
 
 export type ModelSetup = ReturnType<typeof useModelSetup>;
@@ -42,7 +44,7 @@ export function useModelSetup(isOpen: boolean, onConfigured: (name: string) => v
   /** Rises whenever the answer of an earlier detection becomes useless. */
   const detection = useRef(0);
 
-  const change = (changes: Partial<SetupDraft>) => setFields((former) => ({ ...former, ...changes }));
+  const change = (changes: Partial<SetupDraft>) => setFields((former) => changed(former, changes));
   const chosenProvider = providers.find(({ id }) => id === fields.provider) ?? providers[0];
   const draft = mode === 'provider' ? { ...fields, provider: chosenProvider?.id ?? '' } : fields;
   const typedProvider = providers.find(({ id }) => id === draft.provider.trim().toLowerCase());
@@ -106,6 +108,7 @@ export function useModelSetup(isOpen: boolean, onConfigured: (name: string) => v
     const { found: discovered, ...changes } = answer;
     setFound(discovered);
     change({ ...changes, baseUrl: discovered.baseUrl, modelId: discovered.models[0]?.id ?? '' });
+    setFields((draft) => withOllamaWindow(draft, discovered));
   }
 
   /** Asks the service at the address or, without an address, looks for local services. */
@@ -190,6 +193,11 @@ export function useModelSetup(isOpen: boolean, onConfigured: (name: string) => v
       resetDetection();
       // Clear the key, because it must not be sent to another service unless the user enters it there.
       change({ preset, baseUrl: LOCAL_MODEL_SERVICE_URLS[preset], apiKey: '' });
+      setFields((draft) => withOllamaWindow(draft));
+    },
+    chooseModel(modelId: string) {
+      change({ modelId });
+      setFields((draft) => withOllamaWindow(draft, found));
     },
     changeService(changes: Partial<Pick<SetupDraft, 'baseUrl' | 'apiKey'>>) {
       resetDetection();
@@ -205,6 +213,25 @@ export function useModelSetup(isOpen: boolean, onConfigured: (name: string) => v
       });
     },
   };
+}
+
+function changed(former: SetupDraft, changes: Partial<SetupDraft>): SetupDraft {
+  const draft = { ...former, ...changes };
+  if (changes.contextWindow !== undefined) return { ...draft, isOllamaWindow: false };
+  // Ollama's window says nothing about a service at another address.
+  const isUseless = former.isOllamaWindow && draft.baseUrl !== former.baseUrl;
+  return isUseless ? { ...draft, contextWindow: '', isOllamaWindow: false } : draft;
+}
+
+/**
+ * Enters the window with which the README has people start Ollama, unless they have entered one, now or before. Ollama
+ * doesn't tell its own, and silently leaves out what exceeds it.
+ */
+function withOllamaWindow(draft: SetupDraft, found?: DiscoveredModels): SetupDraft {
+  const isOllama = draft.preset === 'ollama' || /:11434\b/.test(draft.baseUrl);
+  if (!isOllama || (draft.contextWindow && !draft.isOllamaWindow)) return draft;
+  const known = found?.models.find(({ id }) => id === draft.modelId)?.contextWindow;
+  return { ...draft, contextWindow: String(known ?? 32_768), isOllamaWindow: true };
 }
 
 function isComplete(
