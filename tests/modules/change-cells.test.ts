@@ -23,7 +23,7 @@ function workbook(...rows: string[]) {
 }
 
 function sheet(...rows: string[]): string {
-  return `<worksheet><sheetData>${rows.join('')}</sheetData><extLst/></worksheet>`;
+  return `<worksheet><sheetData>${rows.join('')}</sheetData><rowBreaks><brk id="1"/></rowBreaks><extLst/></worksheet>`;
 }
 
 function save(file: string, parts: Record<string, string>): void {

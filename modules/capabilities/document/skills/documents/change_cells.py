@@ -155,7 +155,7 @@ def changed(xml, wanted, results):
     """Returns the sheet with the wanted cells, and with these results in place of those that its formulas had."""
     if re.search(r'<f\b[^>]*t="dataTable"', xml):
         sys.exit("This workbook has a what-if table. Change it in a spreadsheet program.")
-    if re.search(r"<\w+:sheetData|<row(?![^>]*\br=)|<c(?![^>]*\br=)[\s>]", xml):
+    if re.search(r"<\w+:sheetData|<row\b(?![^>]*\br=)|<c(?![^>]*\br=)[\s>]", xml):
         sys.exit("This file is written in an unusual way. Change it in a spreadsheet program.")
     missing, arrays = dict(wanted), ARRAY.findall(xml)
 
