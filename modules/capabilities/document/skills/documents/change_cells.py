@@ -11,10 +11,11 @@ import subprocess
 import sys
 import tempfile
 import zipfile
+from functools import reduce
 from html import unescape
 from math import isclose
 from pathlib import Path
-from posixpath import join, normpath
+from posixpath import basename, join, normpath, split
 from xml.etree import ElementTree
 from xml.sax.saxutils import escape
 
@@ -35,6 +36,8 @@ VALUE = re.compile(r"<v\b[^>]*?(?:/>|>(.*?)</v>)", re.S)
 TYPE = re.compile(r'\s+t="(\w+)"')
 # A formula that fills several cells stands in the first one only.
 ARRAY = re.compile(r'<f\b[^>]*?\bt="array"[^>]*?\bref="([A-Z]+)(\d+):([A-Z]+)(\d+)"')
+# How the names of a table's columns write line breaks.
+CHARACTER = re.compile("_x([0-9A-Fa-f]{4})_")
 # Charts store the values that they show. Without these, they read them from the cells.
 CHART_VALUES = re.compile(r"(<c:f>[^<\[]*</c:f>)\s*<c:(num|str)Cache>.*?</c:\2Cache>", re.S)
 # The order in which formulas are calculated names each of them. It is made anew if it is missing.
@@ -51,6 +54,13 @@ def main(source, target, *changes):
         if sheet not in names:
             sys.exit(f"There is no sheet {sheet}, but {', '.join(names)}.")
         wanted[sheet, column, int(row)] = value
+    headings = headings_in(source)
+    for (sheet, column, row), value in wanted.items():
+        if headings.get((sheet, order(column), row), value) != value:
+            sys.exit(
+                f"{sheet}!{column}{row} is the heading of a table, and the table keeps a copy of it. Excel would call the "
+                "file damaged if they differed. Change it in a spreadsheet program."
+            )
     stored = results_in(source)
     with tempfile.TemporaryDirectory() as folder:
         before, after = Path(folder, "before.xlsx"), Path(folder, "after.xlsx")
@@ -80,11 +90,38 @@ def last_day(source):
 def sheets_of(file):
     """Returns the name of each sheet by its place in the file."""
     with zipfile.ZipFile(file) as package:
-        rows = ElementTree.fromstring(package.read("xl/_rels/workbook.xml.rels"))
-        places = {row.get("Id"): normpath(join("/xl", row.get("Target"))).lstrip("/") for row in rows}
+        places = {key: place for key, _, place in parts_of(package, "xl/workbook.xml")}
         sheets = ElementTree.fromstring(package.read("xl/workbook.xml")).findall(".//{*}sheet")
     ids = {sheet.get("name"): next(value for key, value in sheet.items() if key.endswith("}id")) for sheet in sheets}
     return {places[key]: name for name, key in ids.items()}
+
+
+def parts_of(package, place):
+    """Returns the id, the type and the place of each part that the one at this place names."""
+    folder, name = split(place)
+    file = f"{folder}/_rels/{name}.rels"
+    rows = ElementTree.fromstring(package.read(file)) if file in package.namelist() else []
+    places = [normpath(join("/", folder, row.get("Target"))).lstrip("/") for row in rows]
+    return [(row.get("Id"), basename(row.get("Type", "")), place) for row, place in zip(rows, places)]
+
+
+def headings_in(file):
+    """Returns the names that tables have for their columns, by the sheet, the order and the row of the heading."""
+    with zipfile.ZipFile(file) as package:
+        tables = [
+            (sheet, ElementTree.fromstring(package.read(part)))
+            for place, sheet in sheets_of(file).items()
+            for _, kind, part in parts_of(package, place)
+            if kind == "table"
+        ]
+    headings = {}
+    for sheet, table in tables:
+        if table.get("headerRowCount") != "0":
+            left, row = re.match(r"([A-Z]+)(\d+)", table.get("ref")).groups()
+            for number, column in enumerate(table.findall(".//{*}tableColumn"), order(left)):
+                name = CHARACTER.sub(lambda code: chr(int(code[1], 16)), column.get("name"))
+                headings[sheet, number, int(row)] = name
+    return headings
 
 
 def results_in(file):
@@ -196,7 +233,8 @@ def inserted(xml, column, row, new):
 
 
 def order(column):
-    return len(column), column
+    """Returns 1 for A, and 27 for AA."""
+    return reduce(lambda number, letter: 26 * number + ord(letter) - 64, column, 0)
 
 
 def with_result(formula, result):
