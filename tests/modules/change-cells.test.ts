@@ -30,25 +30,29 @@ function save(file: string, parts: Record<string, string>): void {
   writeFileSync(file, zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)]))));
 }
 
-test.skipIf(!hasPythonLibraries)('a corrected workbook keeps everything but the cells, and no old totals', () => {
+/** Corrects a workbook without an office suite, and returns its parts and what the agent is told. */
+function correct(parts: Record<string, string>, changes: string[]) {
   const folder = temporaryFolder();
+  const [original, corrected] = [join(folder, 'a.xlsx'), join(folder, 'b.xlsx')];
+  save(original, parts);
+  const report = execFileSync(pythonFile, [SCRIPT, original, corrected, ...changes], {
+    env: { PATH: folder },
+    encoding: 'utf8',
+  });
+  const written = Object.entries(unzipSync(readFileSync(corrected))).map(([name, xml]) => [name, strFromU8(xml)]);
+  return { report, parts: Object.fromEntries(written) };
+}
+
+test.skipIf(!hasPythonLibraries)('a corrected workbook keeps everything but the cells, and no old totals', () => {
   const rows = [
     '<row r="1"><c r="A1" s="4" t="s"><v>0</v></c><c r="C1"><v>7</v></c></row>',
     '<row r="3"><c r="A3" t="str"><f>IF(C1&gt;5,"busy","calm")</f><v>busy</v></c></row>',
   ];
   const parts = { ...workbook(...rows), 'xl/drawings/drawing1.xml': '<a text="box"/>' };
-  const [original, corrected] = [join(folder, 'a.xlsx'), join(folder, 'b.xlsx')];
-  save(original, parts);
-
   const changes = ['Counts 2026!A1=North & south', 'Counts 2026!B1=50', 'Counts 2026!A2==C1*2'];
-  // Without an office suite.
-  const report = execFileSync(pythonFile, [SCRIPT, original, corrected, ...changes], {
-    env: { PATH: folder },
-    encoding: 'utf8',
-  });
-  expect(report).toContain('2 formulas have no result');
-  const written = Object.entries(unzipSync(readFileSync(corrected))).map(([name, xml]) => [name, strFromU8(xml)]);
-  expect(Object.fromEntries(written)).toEqual({
+  const corrected = correct(parts, changes);
+  expect(corrected.report).toContain('2 formulas have no result');
+  expect(corrected.parts).toEqual({
     ...parts,
     'xl/workbook.xml': parts['xl/workbook.xml'].replace('<calcPr', '<calcPr fullCalcOnLoad="1"'),
     'xl/worksheets/sheet1.xml': sheet(
@@ -58,6 +62,26 @@ test.skipIf(!hasPythonLibraries)('a corrected workbook keeps everything but the 
       '<row r="3"><c r="A3"><f>IF(C1&gt;5,"busy","calm")</f></c></row>',
     ),
   });
+});
+
+test.skipIf(!hasPythonLibraries)('site numbers and postcodes stay texts', () => {
+  const text = (digits: string) => ` t="inlineStr"><is><t xml:space="preserve">${digits}</t></is></c>`;
+  const cells: [before: string, value: string, after: string][] = [
+    [' t="s"><v>0</v></c>', '1412', text('1412')],
+    [' t="str"><f>LEFT("1413 North",4)</f><v>1413</v></c>', '1412', text('1412')],
+    [text('0413'), '0412', text('0412')],
+    [text('1413'), '=50', '><v>50</v></c>'],
+    ['><v>7</v></c>', '050', '><v>050</v></c>'],
+    ['/>', '0412', text('0412')],
+    ['/>', '50', '><v>50</v></c>'],
+  ];
+  const rows = (part: 0 | 2) => cells.map((cell, row) => `<row r="${row + 1}"><c r="A${row + 1}"${cell[part]}</row>`);
+  const parts = { ...workbook(...rows(0)), 'xl/sharedStrings.xml': '<sst><si><t>1413</t></si></sst>' };
+
+  const changes = cells.map(([, value], row) => `Counts 2026!A${row + 1}=${value}`);
+  const corrected = correct(parts, changes);
+  expect(corrected.parts['xl/worksheets/sheet1.xml']).toBe(sheet(...rows(2)));
+  expect(corrected.report).toContain('B3==50');
 });
 
 test.skipIf(!hasPythonLibraries)('what an office suite calculates is kept in each kind of formula', () => {

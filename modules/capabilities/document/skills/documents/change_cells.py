@@ -61,21 +61,26 @@ def main(source, target, *changes):
                 f"{sheet}!{column}{row} is the heading of a table, and the table keeps a copy of it. Excel would call the "
                 "file damaged if they differed. Change it in a spreadsheet program."
             )
+    texts = digits_as_text(source, wanted)
+    contents = {cell: (value, cell in texts) for cell, value in wanted.items()}
     stored = results_in(source)
     with tempfile.TemporaryDirectory() as folder:
         before, after = Path(folder, "before.xlsx"), Path(folder, "after.xlsx")
         today = last_day(source)
         write(source, before, {}, {}, today)
-        write(source, after, wanted, {}, today)
+        write(source, after, contents, {}, today)
         known, results = calculated(folder, before, after)
     # A result counts if the office suite also finds those that the file had. It may not know each function.
     results = {cell: new for cell, new in results.items() if is_same(known.get(cell), stored.get(cell))}
-    write(source, target, wanted, results)
+    write(source, target, contents, results)
     missing = sum(result is None for result in results_in(target).values())
     print(f"Changed {len(wanted)} cells in {target}.")
     for value in wanted.values():
         if WRITTEN_NUMBER.fullmatch(value) and not NUMBER.fullmatch(value):
             print(f"{value} is a text now. Write 45% as 0.45, and dates and times in days since 1899-12-30.")
+    if texts:
+        places = ", ".join(f"{sheet}!{column}{row}" for sheet, column, row in texts)
+        print(f"The digits in {places} are a text, which sums leave out. Write a number as B3==50.")
     if missing:
         print(f"{missing} formulas have no result until a spreadsheet program has saved the file. Tell the user.")
 
@@ -122,6 +127,28 @@ def headings_in(file):
                 name = CHARACTER.sub(lambda code: chr(int(code[1], 16)), column.get("name"))
                 headings[sheet, number, int(row)] = name
     return headings
+
+
+def digits_as_text(file, wanted):
+    """Returns the cells whose new digits are a text, such as numbers of sites and postcodes."""
+    old = {}
+    with zipfile.ZipFile(file) as package:
+        shared = [name for name in package.namelist() if name.lower() == "xl/sharedstrings.xml"]
+        entries = [entry.findall(".//{*}t") for name in shared for entry in ElementTree.fromstring(package.read(name))]
+        texts = {str(number): "".join(part.text or "" for part in entry) for number, entry in enumerate(entries)}
+        for place, sheet in sheets_of(file).items():
+            for before, column, row, after, content in CELL.findall(package.read(place).decode()):
+                if (sheet, column, int(row)) in wanted:
+                    kind, text = TYPE.search(before + after), re.sub(r"(?s)<f\b.*?</f>|<[^>]*>", "", content)
+                    kind = kind[1] if kind else "n"
+                    old[sheet, column, int(row)] = kind, texts.get(text, "") if kind == "s" else text
+
+    def is_text(value, kind, text):
+        had_digits = kind not in ("n", "b") and text.isdecimal()
+        had_number = kind == "n" and text
+        return value.isdecimal() and (had_digits or (re.match("0.", value) and not had_number))
+
+    return [cell for cell, value in wanted.items() if is_text(value, *old.get(cell, ("n", "")))]
 
 
 def results_in(file):
@@ -202,7 +229,7 @@ def changed(xml, wanted, results):
         if place in wanted:
             if re.search(r'<f\b[^>]*t="shared"[^>]*ref=', content) or is_filled(arrays, column, row):
                 sys.exit(f"Other cells share the formula of {column}{row}. Change it in a spreadsheet program.")
-            kind, inner = new_content(missing.pop(place), results.get(place))
+            kind, inner = new_content(*missing.pop(place), results.get(place))
         elif FORMULA.search(content) or is_filled(arrays, column, row):
             kind, inner = with_result(VALUE.sub("", content), results.get(place))
         else:
@@ -212,7 +239,7 @@ def changed(xml, wanted, results):
 
     xml = CELL.sub(cell, xml)
     for (column, row), value in missing.items():
-        xml = inserted(xml, column, row, new_content(value, results.get((column, row))))
+        xml = inserted(xml, column, row, new_content(*value, results.get((column, row))))
     return xml
 
 
@@ -242,11 +269,13 @@ def with_result(formula, result):
     return kind, formula + (f"<v>{escape(value)}</v>" if result else "")
 
 
-def new_content(value, result):
+def new_content(value, is_text, result):
+    # With = in front, digits are a number in any cell.
+    number = value.removeprefix("=")
+    if NUMBER.fullmatch(number) and not is_text:
+        return None, f"<v>{number}</v>"
     if value.startswith("="):
         return with_result(f"<f>{escape(value[1:])}</f>", result)
-    if NUMBER.fullmatch(value):
-        return None, f"<v>{value}</v>"
     return "inlineStr", f'<is><t xml:space="preserve">{escape(value)}</t></is>'
 
 
