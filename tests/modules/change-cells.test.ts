@@ -64,6 +64,27 @@ test.skipIf(!hasPythonLibraries)('a corrected workbook keeps everything but the 
   });
 });
 
+test.skipIf(!hasPythonLibraries)('new days look like those above, and counts unlike their headings', () => {
+  const rows = [
+    '<row r="1"><c r="A1" s="1"><v>46343</v></c><c r="B1" s="2"><v>7</v></c><c r="D1" s="1"><v>46344</v></c><c r="E1" s="1"><v>46343</v></c></row>',
+    '<row r="2"><c s="1" r="A2"><v>46344</v></c><c r="B2" s="2"><v>8</v></c><c r="C2" s="1"><v>46344</v></c><c r="D2" s="2"><v>0.5</v></c><c r="E2" s="1"><v>46344</v></c></row>',
+  ];
+  const styles = '<styleSheet><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="20"/></cellXfs></styleSheet>';
+  const parts = { ...workbook(...rows, '<row r="3"><c r="B3" s="3"/></row>'), 'xl/styles.xml': styles };
+  const changes = ['A4==A3+1', 'A3=46345', 'B3=9', 'C3=50', 'C4=60', 'D3=70', 'E3=45210'];
+  const corrected = correct(
+    parts,
+    changes.map((change) => `Counts 2026!${change}`),
+  );
+  expect(corrected.parts['xl/worksheets/sheet1.xml']).toBe(
+    sheet(
+      ...rows,
+      '<row r="3"><c r="A3" s="1"><v>46345</v></c><c r="B3" s="3"><v>9</v></c><c r="C3"><v>50</v></c><c r="D3"><v>70</v></c><c r="E3"><v>45210</v></c></row>',
+      '<row r="4"><c r="A4" s="1"><f>A3+1</f></c><c r="C4"><v>60</v></c></row>',
+    ),
+  );
+});
+
 test.skipIf(!hasPythonLibraries)('site numbers and postcodes stay texts', () => {
   const text = (digits: string) => ` t="inlineStr"><is><t xml:space="preserve">${digits}</t></is></c>`;
   const cells: [before: string, value: string, after: string][] = [

@@ -16,6 +16,7 @@ from html import unescape
 from math import isclose
 from pathlib import Path
 from posixpath import basename, join, normpath, split
+from typing import NamedTuple
 from xml.etree import ElementTree
 from xml.sax.saxutils import escape
 
@@ -34,6 +35,23 @@ FORMULA = re.compile(r"<f[\s/>]")
 TODAY = re.compile(r"<f[^>]*>TODAY\(\)</f><v>(\d+)</v>")
 VALUE = re.compile(r"<v\b[^>]*?(?:/>|>(.*?)</v>)", re.S)
 TYPE = re.compile(r'\s+t="(\w+)"')
+STYLE = re.compile(r'\ss="[1-9]\d*"')
+# The formats that files name by a number alone, each in short: days, times, shares, whole numbers and others.
+KNOWN_FORMATS = {
+    **dict.fromkeys([*range(14, 18), 22, *range(27, 32), 36, *range(50, 55), 57, 58], "d"),
+    **dict.fromkeys([*range(18, 22), *range(32, 36), *range(45, 48), 55, 56], "h"),
+    9: "%",
+    10: "0.0%",
+    **dict.fromkeys([1, 3, 5, 6, 12, 13, 37, 38, 41, 42], "0"),
+    **dict.fromkeys([2, 4, 7, 8, 11, 39, 40, 43, 44, 48], "0.0"),
+}
+# Texts, colours and languages in a format.
+WORDS = re.compile(r'"[^"]*"|\\.|\[(?![hms]+])[^]]*]|general')
+# The next day or interval after one above, and what is calculated from the cells above.
+STEP = r"{0}[-+](?:[\d./]+|TIME\([\d,]+\))|EDATE\({0},\d+\)|(?:MIN|MAX)\({0}:{0}\)"
+TOTAL = r"(?:SUM|AVERAGE|MEDIAN|PERCENTILE)\({0}:{0}(?:,[\d.]+)?\)"
+# Of formulas that were copied downwards, only the first has a text.
+COPIED = re.compile(r'<f\b[^>]*?\bsi="(\d+)"[^>]*?(?:/>|>(.*?)</f>)', re.S)
 # A formula that fills several cells stands in the first one only.
 ARRAY = re.compile(r'<f\b[^>]*?\bt="array"[^>]*?\bref="([A-Z]+)(\d+):([A-Z]+)(\d+)"')
 # How the names of a table's columns write line breaks.
@@ -117,7 +135,7 @@ def headings_in(file):
             (sheet, ElementTree.fromstring(package.read(part)))
             for place, sheet in sheets_of(file).items()
             for _, kind, part in parts_of(package, place)
-            if kind == "table"
+            if kind == "table" and part in package.namelist()
         ]
     headings = {}
     for sheet, table in tables:
@@ -139,7 +157,7 @@ def digits_as_text(file, wanted):
         for place, sheet in sheets_of(file).items():
             for before, column, row, after, content in CELL.findall(package.read(place).decode()):
                 if (sheet, column, int(row)) in wanted:
-                    kind, text = TYPE.search(before + after), re.sub(r"(?s)<f\b.*?</f>|<[^>]*>", "", content)
+                    kind, text = TYPE.search(before + after), re.sub(r"(?s)<f\b.*?</f>|<[^>]*>", "", content).strip()
                     kind = kind[1] if kind else "n"
                     old[sheet, column, int(row)] = kind, texts.get(text, "") if kind == "s" else text
 
@@ -199,12 +217,13 @@ def is_same(result, stored):
 def write(source, target, wanted, results, today="TODAY()"):
     sheets = sheets_of(source)
     with zipfile.ZipFile(source) as package, zipfile.ZipFile(target, "w", zipfile.ZIP_DEFLATED) as copy:
+        formats = number_formats(package)
         for entry in package.infolist():
             content, name = package.read(entry), entry.filename
             if name in sheets:
                 own = {cell[1:]: value for cell, value in wanted.items() if cell[0] == sheets[name]}
                 found = {cell[1:]: result for cell, result in results.items() if cell[0] == sheets[name]}
-                content = changed(content.decode(), own, found).replace("TODAY()", today).encode()
+                content = changed(content.decode(), own, found, formats).replace("TODAY()", today).encode()
             elif name == "xl/workbook.xml":
                 content = re.sub(rb"<calcPr\b(?![^>]*fullCalcOnLoad)", b'<calcPr fullCalcOnLoad="1"', content)
             elif name.startswith("xl/charts/chart"):
@@ -215,21 +234,42 @@ def write(source, target, wanted, results, today="TODAY()"):
                 copy.writestr(entry, content)
 
 
-def changed(xml, wanted, results):
+def number_formats(package):
+    """Returns the number format of each cell style, by the attribute that names the style."""
+    if "xl/styles.xml" not in package.namelist():
+        return {}
+    look = ElementTree.fromstring(package.read("xl/styles.xml"))
+    codes = {str(number): code for number, code in KNOWN_FORMATS.items()}
+    for kind in look.findall("{*}numFmts/{*}numFmt"):
+        codes[kind.get("numFmtId")] = WORDS.sub("", kind.get("formatCode").lower())
+    styles = enumerate(look.findall("{*}cellXfs/{*}xf"))
+    return {f' s="{number}"' if number else "": codes.get(style.get("numFmtId"), "") for number, style in styles}
+
+
+def changed(xml, wanted, results, formats):
     """Returns the sheet with the wanted cells, and with these results in place of those that its formulas had."""
     if re.search(r'<f\b[^>]*t="dataTable"', xml):
         sys.exit("This workbook has a what-if table. Change it in a spreadsheet program.")
     if re.search(r"<\w+:sheetData|<row\b(?![^>]*\br=)|<c(?![^>]*\br=)[\s>]", xml):
         sys.exit("This file is written in an unusual way. Change it in a spreadsheet program.")
-    missing, arrays = dict(wanted), ARRAY.findall(xml)
+    missing, arrays, numbers = dict(wanted), ARRAY.findall(xml), {}
+    formulas = {key: text for key, text in COPIED.findall(xml) if text}
+    above = {(column, row - distance) for column, row in wanted for distance in (1, 2, 3)} - wanted.keys()
 
     def cell(match):
         before, column, row, after, content = match.groups()
         place, content = (column, int(row)), content or ""
+        style = "".join(STYLE.findall(before + after))
+        if place in above:
+            whole = COPIED.sub(lambda copy: f"<f>{formulas.get(copy[1], '')}</f>", content)
+            numbers[place] = number_in(before + after, whole, style)
         if place in wanted:
             if re.search(r'<f\b[^>]*t="shared"[^>]*ref=', content) or is_filled(arrays, column, row):
                 sys.exit(f"Other cells share the formula of {column}{row}. Change it in a spreadsheet program.")
+            if not content and not style:
+                return ""  # It is inserted like a new one.
             kind, inner = new_content(*missing.pop(place), results.get(place))
+            numbers[place] = number_in(f' t="{kind}"' if kind else "", inner, style)
         elif FORMULA.search(content) or is_filled(arrays, column, row):
             kind, inner = with_result(VALUE.sub("", content), results.get(place))
         else:
@@ -238,15 +278,24 @@ def changed(xml, wanted, results):
         return f'<c{TYPE.sub("", before)}r="{column}{row}"{TYPE.sub("", after)}{kind}>{inner}</c>'
 
     xml = CELL.sub(cell, xml)
-    for (column, row), value in missing.items():
-        xml = inserted(xml, column, row, new_content(*value, results.get((column, row))))
+    # The upper ones first, because those below may take their format.
+    for (column, row), value in sorted(missing.items(), key=lambda item: item[0][1]):
+        kind, inner = new_content(*value, results.get((column, row)))
+        kind = f' t="{kind}"' if kind else ""
+        new = number_in(kind, inner)
+        last, other, third = (numbers.get((column, row - distance)) for distance in (1, 2, 3))
+        style, code = "", formats.get(last.style, "") if last else ""
+        # Numbers above may be headings, such as a day and an hour, or a site and a lane.
+        is_column = last and other and formats.get(other.style, "") == code and (code or third)
+        if new and is_column and goes_on(new, last, other, code, column):
+            style = last.style
+        numbers[column, row] = new and new._replace(style=style)
+        xml = inserted(xml, column, row, f'<c r="{column}{row}"{style}{kind}>{inner}</c>')
     return xml
 
 
-def inserted(xml, column, row, new):
+def inserted(xml, column, row, cell):
     """Returns the sheet with one more cell, in the order in which programs expect them."""
-    kind, inner = new
-    cell = f'<c r="{column}{row}"' + (f' t="{kind}"' if kind else "") + f">{inner}</c>"
     there = next((match for match in ROW.finditer(xml) if int(match[1]) >= row), None)
     if there and int(there[1]) == row:
         if there[2] is None:
@@ -257,6 +306,61 @@ def inserted(xml, column, row, new):
     xml = xml.replace("<sheetData/>", "<sheetData></sheetData>")
     place = there.start() if there else xml.index("</sheetData>")
     return f'{xml[:place]}<row r="{row}">{cell}</row>{xml[place:]}'
+
+
+class Number(NamedTuple):
+    style: str
+    formula: str | None
+    value: float | None
+
+
+def number_in(attributes, content, style=""):
+    """Returns nothing if the cell has no number, and no formula that calculates one."""
+    kind, value = TYPE.search(attributes), VALUE.search(content)
+    formula = re.search(r"(?s)<f\b[^>]*?(?:/>|>(.*?)</f>)", content)
+    value = value and value[1]
+    if (kind and kind[1] != "n") or not (formula or value):
+        return None
+    return Number(style, formula and (formula[1] or "").replace(" ", ""), float(value) if value else None)
+
+
+def goes_on(new, last, earlier, code, column):
+    """Tells whether a number may look like those above. Below two days, there may also be a count of vehicles."""
+    _, formula, value = new
+    is_day, is_time = re.search("[dy]|mmm|aaa", code), re.search("[hs]", code)
+    if formula is not None:
+        own = rf"\$?{column}\$?\d+"
+        if re.fullmatch(STEP.format(own), formula):
+            return True
+        # Of 31 hours, a clock shows 07:00.
+        is_clock = is_time and not is_day and "[" not in code
+        if is_clock and value is not None and not 0 <= value < 1:
+            return False
+        if last.formula is not None and without_rows(formula) == without_rows(last.formula):
+            return True
+        if not (re.fullmatch(TOTAL.format(own), formula) or ("%" in code and "/" in formula)):
+            return False
+        if value is None:
+            return formula.startswith("SUM") and not is_clock
+        if is_day or is_time:
+            return True
+    elif is_day:
+        days = [number.value for number in (last, earlier)]
+        return None not in days and abs(value - days[0]) < 100 + 2 * abs(days[0] - days[1])
+    elif is_time:
+        # Shares have two decimals, and times are whole. Midnight comes after a late hour.
+        parts = value * (86400 if "s" in code else 1440)
+        is_whole = abs(parts - round(parts)) < 0.1 and (value * 4 % 1 == 0 or round(value, 2) != value)
+        return 0 <= value < 1 and is_whole and (value > 0 or (last.value or 0) > 0.8)
+    if "%" in code:
+        is_seen = "." in code or abs(value) >= 0.005 or value == 0
+        return is_seen and (abs(value) < 1 or (value == 1 and formula is not None))
+    # Among whole numbers, a share would read 0.
+    return not code or "." in code or value % 1 == 0 or abs(value) > 100
+
+
+def without_rows(formula):
+    return re.sub(r"\d", "", unescape(formula))
 
 
 def order(column):
