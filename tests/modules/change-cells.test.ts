@@ -43,18 +43,20 @@ function correct(parts: Record<string, string>, changes: string[]) {
   return { report, parts: Object.fromEntries(written) };
 }
 
-test.skipIf(!hasPythonLibraries)('a corrected workbook keeps everything but the cells, and no old totals', () => {
+test.skipIf(!hasPythonLibraries)('a corrected workbook keeps everything but the cells, and no old values', () => {
   const rows = [
     '<row r="1"><c r="A1" s="4" t="s"><v>0</v></c><c r="C1"><v>7</v></c></row>',
     '<row r="3"><c r="A3" t="str"><f>IF(C1&gt;5,"busy","calm")</f><v>busy</v></c></row>',
   ];
-  const parts = { ...workbook(...rows), 'xl/drawings/drawing1.xml': '<a text="box"/>' };
+  const chart = '<c:numRef><c:f>Counts!$A$1</c:f><c:numCache><c:v>7</c:v></c:numCache></c:numRef>';
+  const parts = { ...workbook(...rows), 'xl/drawings/drawing1.xml': '<a text="box"/>', 'xl/charts/chart1.xml': chart };
   const changes = ['Counts 2026!A1=North & south', 'Counts 2026!B1=50', 'Counts 2026!A2==C1*2'];
   const corrected = correct(parts, changes);
   expect(corrected.report).toContain('2 formulas have no result');
   expect(corrected.parts).toEqual({
     ...parts,
     'xl/workbook.xml': parts['xl/workbook.xml'].replace('<calcPr', '<calcPr fullCalcOnLoad="1"'),
+    'xl/charts/chart1.xml': '<c:numRef><c:f>Counts!$A$1</c:f></c:numRef>',
     'xl/worksheets/sheet1.xml': sheet(
       '<row r="1"><c r="A1" s="4" t="inlineStr"><is><t xml:space="preserve">North &amp; south</t></is></c>',
       '<c r="B1"><v>50</v></c><c r="C1"><v>7</v></c></row>',
@@ -116,9 +118,11 @@ test.skipIf(!hasPythonLibraries)('what an office suite calculates is kept in eac
       `<c r="B2" t="str"><f>A1&amp;"'s"</f><v>${count}${quote}s</v></c></row>`,
     ].join('');
   const days = '<row r="3"><c r="A3"><f>TODAY()</f><v>46359</v></c><c r="B3"><f>TODAY()-A1</f><v>46352</v></c></row>';
-  save(file('a.xlsx'), workbook(calculated(7, ''), days));
-  save(file('before'), workbook(calculated(7, '', '&apos;')));
-  save(file('after'), workbook(calculated(8, '', '&apos;')));
+  // The suite finds something else for this one already before the correction.
+  const unknown = (result: string) => `<row r="4"><c r="A4"><f>FLOW(A1)</f>${result}</c></row>`;
+  save(file('a.xlsx'), workbook(calculated(7, ''), days, unknown('<v>70</v>')));
+  save(file('before'), workbook(calculated(7, '', '&apos;'), unknown('<v>0</v>')));
+  save(file('after'), workbook(calculated(8, '', '&apos;'), unknown('<v>0</v>')));
   const suite = `#!/bin/sh\n/bin/mkdir "$6"\nfor name in before after; do /bin/cp "${folder}/$name" "$6/$name.xlsx"; done; /bin/cp "$7" "${folder}/asked"\n`;
   writeFileSync(file('soffice'), suite, { mode: 0o755 });
 
@@ -127,6 +131,7 @@ test.skipIf(!hasPythonLibraries)('what an office suite calculates is kept in eac
   const written = (name: string) =>
     strFromU8(unzipSync(readFileSync(file(name)))['xl/worksheets/sheet1.xml'] ?? new Uint8Array());
   expect(written('b.xlsx')).toContain(calculated(8, ''));
+  expect(written('b.xlsx')).toContain(unknown(''));
   // Results of an earlier day can only be compared if it's that day again.
   expect(written('asked')).toContain('<f>46359-A1</f>');
 });
