@@ -33,7 +33,7 @@ export async function isCopied(
   { sessionsDirectory }: MigrationScope,
 ): Promise<boolean> {
   const { from, to } = move;
-  await askDrives([from]);
+  await askDrives([from, ...scopes.map((other) => other.sessionsDirectory)]);
   if (isSameFolder(to, from)) return false;
   const own = new Set(idsIn(to));
   const isThere = idsIn(from)?.some((id) => own.has(id)) ?? true;
@@ -102,7 +102,7 @@ export async function openAbandoned(store: WorkspaceStore): Promise<void> {
   const all = store.closed.all();
   await askDrives(all.map(({ original }) => original));
   for (const { workspaceId, path, original } of all) {
-    const isGone = !existsSync(original) && !mayBeAway(original);
+    const isGone = !mayBeAway(original) && !existsSync(original);
     if (!isGone && !isSamePath(original, store.userDataDirectory)) continue;
     // If another workspace needs its place, choosing the folder says so.
     await store.listAbsent(workspaceId, path).then(

@@ -198,6 +198,7 @@ export class WorkspaceService {
 
   private async identify(folder: string): Promise<FolderIdentity> {
     const { store } = this.options;
+    await askDrives(store.closed.originals());
     try {
       return store.folders.identify(folder, store.catalog().entries);
     } catch (error) {

@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
@@ -21,20 +21,26 @@ beforeAll(async () => {
 });
 afterAll(() => server.close());
 
+/** While the file `silence` exists, the drive hangs. */
+function driveIn(home: string) {
+  const [drive, silence] = [join(home, 'drive'), join(home, 'silence')];
+  return {
+    drive,
+    silence,
+    nodeParameters: ['--import', new URL('../support/silent-drive-preload.mjs', import.meta.url).href],
+    env: { ORBANQUEL_DRIVE: drive, ORBANQUEL_SILENCE: silence },
+  };
+}
+
 // Which folders are on drives of their own is known from the system's list, which is only simulated for Linux.
 test.runIf(process.platform === 'linux')(
   'a drive that hangs holds up only its own project',
   async () => {
     const home = createHome();
-    const drive = join(home, 'drive');
-    const silence = join(home, 'silence');
+    const { drive, silence, ...simulation } = driveIn(home);
     const directory = join(drive, 'bridge');
     mkdirSync(directory, { recursive: true });
-    const options = {
-      home,
-      nodeParameters: ['--import', new URL('../support/silent-drive-preload.mjs', import.meta.url).href],
-      env: { ORBANQUEL_DRIVE: drive, ORBANQUEL_SILENCE: silence },
-    };
+    const options = { home, ...simulation };
     const listed = async () => {
       const { workspaces } = await succeed(host, 'GET', '/api/workspaces');
       return workspaces.map(({ path, error }: { path: string; error: { code: string } | null }) => [path, error?.code]);
@@ -115,6 +121,40 @@ test.runIf(process.platform === 'linux')(
     await talk.settled();
     writeFileSync(silence, '');
     expect(await host.stop()).toBe(0);
+  },
+  120_000,
+);
+
+test.runIf(process.platform === 'linux')(
+  'a copied home works while the drive with its original hangs',
+  async () => {
+    const place = createHome();
+    const { drive, silence, ...simulation } = driveIn(place);
+    const original = createHome(join(drive, 'home'));
+    const bridge = join(place, 'bridge');
+    const backup = join(place, 'backup');
+    const home = join(place, 'copy');
+    let host = await startHost({ home: original, ...simulation });
+    useModel(host, server.baseUrl);
+    await host.isReady();
+    const task = await createConversation(host);
+    mkdirSync(bridge);
+    await createConversation(host, { workspace: { kind: 'folder', name: 'Bridge', directory: bridge } });
+    await host.stop();
+    cpSync(task.directory, backup, { recursive: true });
+    cpSync(original, home, { recursive: true });
+
+    host = await startHost({ home, ...simulation });
+    await host.isReady();
+    writeFileSync(silence, '');
+    await createConversation(host, { workspace: { kind: 'folder', name: 'Backup', directory: backup } });
+    await host.stop();
+    host = await startHost({ home, ...simulation });
+    await host.isReady();
+    const { workspaces } = await succeed(host, 'GET', '/api/workspaces');
+    expect(workspaces).toContainEqual(
+      expect.objectContaining({ path: bridge, error: expect.objectContaining({ code: 'workspace_of_original' }) }),
+    );
   },
   120_000,
 );

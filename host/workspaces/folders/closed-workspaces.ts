@@ -38,12 +38,18 @@ export class ClosedWorkspaces {
     });
   }
 
+  /** Returns the folders at which `isOriginals` looks, so their drives must be asked first. */
+  originals(): string[] {
+    const known = Object.values(asRecord(this.read().originals) ?? {}).map((record) => asRecord(record)?.original);
+    return [...new Set(known)].filter((original) => typeof original === 'string');
+  }
+
   /** Whether the original works in this folder, of which the copy has one of its own. */
   isOriginals(folder: string, workspaceId: string): boolean {
     const known = asRecord(asRecord(this.read().originals)?.[toPosixPath(folder)]);
     const { original } = known?.workspaceId === workspaceId ? known : {};
     if (typeof original !== 'string' || isSamePath(original, dirname(this.file))) return false;
-    return existsSync(original) || mayBeAway(original);
+    return mayBeAway(original) || existsSync(original);
   }
 
   /** Closes what isn't in `own`, the list that the copy will have. */
