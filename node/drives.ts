@@ -63,7 +63,7 @@ const seen = new Map<string, SeenFolder>();
 /** All drives, the ones with the longest paths first, and the one with the user's own data. */
 let drives: { since: number; all: readonly Drive[]; own?: string } = { since: Number.NEGATIVE_INFINITY, all: [] };
 const waiting: object[] = [];
-let scout: Promise<ChildProcess> | undefined;
+let scout: Promise<ChildProcess | undefined> | undefined;
 let isEnding = false;
 
 /**
@@ -129,8 +129,13 @@ export function silentDrive(path: string): Failure {
 async function askDrive(drive: string, wish: Wish, patienceMs: number): Promise<void> {
   const now = performance.now();
   for (;;) {
-    scout ??= startScout();
+    scout ??= startScout().catch(() => {
+      scout = undefined;
+      return undefined;
+    });
     const started = await scout;
+    // For example, no file handle is free. Whoever asks looks for themselves, and the next question tries again.
+    if (!started) return;
     const question = questions.get(drive) ?? ask(started, drive, wish);
     await waitFor(question, patienceMs);
     if (!question.isAnswered) return;
@@ -183,7 +188,8 @@ function ask(started: ChildProcess, drive: string, wish: Wish): OpenQuestion {
   return question;
 }
 
-async function startScout(): Promise<ChildProcess> {
+/** Returns nothing if the program has ended before it was ready. */
+async function startScout(): Promise<ChildProcess | undefined> {
   const started = fork(new URL('./drive-scout.js', import.meta.url), {
     env: childEnvironment({ UV_THREADPOOL_SIZE: THREADS }),
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
@@ -204,7 +210,8 @@ async function startScout(): Promise<ChildProcess> {
     for (const question of questions.values()) question.end();
   });
   // What is sent before a program listens may be lost.
-  await Promise.race([once(started, 'message'), ended]);
+  const isReady = await Promise.race([once(started, 'message').then(() => true), ended.then(() => false)]);
+  if (!isReady) return undefined;
   started.unref();
   started.channel?.unref();
   return started;
