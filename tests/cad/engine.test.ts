@@ -260,6 +260,23 @@ doc.saveas("draft.dxf")`;
     expect(await narrowed('pass')).toEqual([['warning', ['4.00', '4,00 m', '4', '4.1', '4.5', '4,000']]]);
   });
 
+  test('a dimension that is imported without its lines reads its true length', async () => {
+    const script = `
+import ezdxf
+document = ezdxf.new(units=6)
+model = document.modelspace()
+unnamed, missing, empty = [model.add_aligned_dim((0, y), (3.55, y), 1).render().dimension for y in (0, 5, 10)]
+unnamed.dxf.discard("geometry")
+missing.dxf.geometry = "*D99"
+empty.get_geometry_block().delete_all_entities()
+for dimension in (unnamed, missing, empty): dimension.dxf.actual_measurement = 4
+document.saveas("bare.dxf")`;
+    expect(await output(['-c', script])).toMatchObject({ code: 0 });
+    const { out } = await run('draw', { kind: 'import', fileId: 'bare', sourcePath: 'bare.dxf', dryRun: false });
+    const { texts } = buildDrawing(readFileSync(out('r1.dxf')));
+    expect(texts.flatMap(({ lines }) => lines)).toEqual(['3,55', '3,55', '3,55']);
+  });
+
   test.each([
     { letters: 'gbk', page: 'GB2312', texts: ['解放东路', '人行道'] },
     { letters: 'gbk', page: 'ascii', texts: ['解放东路', '人行道'] },
