@@ -286,7 +286,7 @@ export class PiRpcSession extends SessionState {
     this.transport.rejectAll(new Error(`Session terminated: ${reason}`));
     await this.agent?.stop();
     this.events.end();
-    this.timingMetrics.save();
+    await this.timingMetrics.end();
     this.pendingMessages.length = 0;
   }
 

@@ -12,8 +12,11 @@ import { conversationStatePath, WORKSPACE_MANIFEST } from '../util/workspace-met
 
 const FILE_NAME = 'timing-metrics.v1.json';
 const SCHEMA_VERSION = 1;
-/** The whole file is written each time, and it grows for as long as the conversation does. */
-const WRITE_PAUSE_MS = 1_000;
+/**
+ * The whole file is written each time, and it grows for as long as the conversation does. If its drive loses the
+ * connection at that moment, everybody waits.
+ */
+const WRITE_PAUSE_MS = 30_000;
 
 /** All times are in milliseconds since the epoch. */
 interface TimingRecord {
@@ -36,7 +39,7 @@ const timingRecord = members<TimingRecord>({
 /**
  * How long the model thought for each answer of a conversation, and how long each tool ran. The agent's history doesn't
  * contain this, so it is stored separately and added to the messages whenever a history is read. A live session is the
- * only writer, and calls `save` at its end.
+ * only writer, and calls `end` at its end.
  */
 export class TimingMetricsStore {
   private readonly scope: { cwd: string; conversationId: string };
@@ -115,6 +118,13 @@ export class TimingMetricsStore {
     await askDrives([cwd]);
     if (this.saving && isSilent(cwd)) this.saving = setTimeout(() => this.saveIfReached(), WRITE_PAUSE_MS);
     else this.save();
+  }
+
+  /** Also an agent that ends because its drive hangs must hold up nobody else. */
+  async end(): Promise<void> {
+    if (!this.saving) return;
+    await askDrives([this.scope.cwd]);
+    this.save();
   }
 
   /** Writes new records. If that fails, they still count and are written together with the next one. */

@@ -78,7 +78,7 @@ test.runIf(process.platform === 'linux')(
       host,
       await createConversation(host, { workspace: { kind: 'folder', name: 'Bridge', directory } }),
     );
-    // How long the tool ran is written a second later, when the drive hangs.
+    // How long the tool ran is written later, when the drive hangs.
     await far.say('!tool bash {"command": "ls"}');
     await far.settled();
     await eventually('the answer is recorded', async () => {
@@ -115,11 +115,16 @@ test.runIf(process.platform === 'linux')(
     expect(await listed()).toContainEqual([directory, undefined]);
 
     // It hangs again, and nobody has looked there since.
-    await openConversation(host, far);
+    const again = await openConversation(host, far);
+    await again.say('!tool bash {"command": "ls"}');
+    await again.settled();
     const talk = await openConversation(host, near);
     await talk.say('Count the bicycles');
     await talk.settled();
     writeFileSync(silence, '');
+    process.kill(again.pid, 'SIGKILL');
+    await talk.say('Count the lorries');
+    await talk.settled(2);
     expect(await host.stop()).toBe(0);
   },
   120_000,
