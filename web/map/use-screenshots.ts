@@ -30,6 +30,8 @@ export function useScreenshots({
   const [isCapturing, setCapturing] = useState(false);
   const [notice, setNotice] = useState('');
   useEffect(() => {
+    // A timer that runs out while the next notice appears would take it away at once.
+    if (!notice) return;
     const timer = setTimeout(() => setNotice(''), NOTICE_MS);
     return () => clearTimeout(timer);
   }, [notice]);
