@@ -66,29 +66,93 @@ test.skipIf(!hasPythonLibraries)('a corrected workbook keeps everything but the 
   });
 });
 
-test.skipIf(!hasPythonLibraries)('new days look like those above, and counts unlike their headings', () => {
-  const rows = [
-    '<row r="1"><c r="A1" s="1"><v>46343</v></c><c r="B1" s="2"><v>7</v></c><c r="D1" s="1"><v>46344</v></c><c r="E1" s="1"><v>46343</v></c></row>',
-    '<row r="2"><c s="1" r="A2"><v>46344</v></c><c r="B2" s="2"><v>8</v></c><c r="C2" s="1"><v>46344</v></c><c r="D2" s="2"><v>0.5</v></c><c r="E2" s="1"><v>46344</v></c></row>',
-  ];
-  const styles = '<styleSheet><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="20"/></cellXfs></styleSheet>';
-  const parts = { ...workbook(...rows, '<row r="3"><c r="B3" s="3"/></row>'), 'xl/styles.xml': styles };
-  const changes = ['A4==A3+1', 'A3=46345', 'B3=9', 'C3=50', 'C4=60', 'D3=70', 'E3=45210'];
+const text = (value: string) => ` t="inlineStr"><is><t xml:space="preserve">${value}</t></is></c>`;
+
+/** Returns the styles of a workbook whose cells can have these formats, after the first one, which shows no format. */
+function styles(formats: readonly string[]): string {
+  const codes = formats.map((format, number) => `<numFmt numFmtId="${200 + number}" formatCode="${format}"/>`);
+  const cells = formats.map((_, number) => `<xf numFmtId="${200 + number}"/>`);
+  return `<styleSheet><numFmts>${codes.join('')}</numFmts><cellXfs><xf numFmtId="0"/>${cells.join('')}</cellXfs></styleSheet>`;
+}
+
+test.skipIf(!hasPythonLibraries)(
+  'days, times and shares are stored where cells show such, and are texts elsewhere',
+  () => {
+    const cases: [format: string, value: string, after: string][] = [
+      ['yyyy&quot;年&quot;m&quot;月&quot;', '2026-11-18', '><v>46344</v></c>'],
+      ['[$-409]mmm d hh:mm', '2026-11-18 07:12:00', '><v>46344.3</v></c>'],
+      ['h:mm AM/PM', '07:12', '><v>0.3</v></c>'],
+      ['mm:ss', '7:12', '><v>0.005</v></c>'],
+      ['[h]:mm', '36:00', '><v>1.5</v></c>'],
+      ['[m]:ss', '72:00', '><v>0.05</v></c>'],
+      ['[mm]&quot; min&quot;', '00:36', '><v>0.025</v></c>'],
+      ['0.0%', '4.5%', '><v>0.045</v></c>'],
+      ['yyyy-mm-dd', '43210', '><v>43210</v></c>'],
+      ['yyyy-mm-dd', '2026-02-30', text('2026-02-30')],
+      ['yyyy-mm-dd', '1895-05-01', text('1895-05-01')],
+      ['hh:mm', '31:00', text('31:00')],
+      ['mm:ss', '65:10', text('65:10')],
+      ['[Red]#,##0.00_D_M', '2026-11-18', text('2026-11-18')],
+        ];
+    const rows = (content: (row: number) => string) =>
+      cases.map((_, row) => `<row r="${row + 1}"><c r="A${row + 1}" s="${row + 1}"${content(row)}</row>`);
+    const parts = { ...workbook(...rows(() => '/>')), 'xl/styles.xml': styles(cases.map(([format]) => format)) };
+    const changes = cases.map(([, value], row) => `Counts 2026!A${row + 1}=${value}`);
+    const corrected = correct(parts, changes);
+    expect(corrected.parts['xl/worksheets/sheet1.xml']).toBe(sheet(...rows((row) => cases[row]?.[2] ?? '')));
+    expect(corrected.report).toContain('Counts 2026!A12 31:00');
+
+    const since1904 = parts['xl/workbook.xml'].replace('<sheets>', '<workbookPr date1904="1"/><sheets>');
+    expect(correct({ ...parts, 'xl/workbook.xml': since1904 }, changes).parts['xl/worksheets/sheet1.xml']).toContain(
+      '44882',
+    );
+  },
+);
+
+test.skipIf(!hasPythonLibraries)('a new day above the totals looks like a day, and a new column like another', () => {
+  const columns = (...numbers: number[]) =>
+    `<cols>${numbers.map((number) => `<col min="${number}" max="${number}" width="14"/>`).join('')}</cols><sheetData>`;
+  const day = `<row r="1"><c r="A1" s="1"><v>46343</v></c><c r="B1" s="2"><v>0.5</v></c><c r="C1"${text('1411')}`;
+  const total = (row: number) => `<row r="${row}"><c r="A${row}" s="3"${text('Total')}`;
+  // Totals that were filled to the right share their formula.
+  const sums = '<c r="B2" s="3"><f t="shared" ref="B2:C2" si="0">SUM(B1)</f></c><c r="C2"><f t="shared" si="0"/></c>';
+  const [above, beside] = ['<c r="D1" s="2"><v>0.5</v></c>', '<c r="D2"><v>12</v></c>'];
+  const parts = workbook(`${day}${above}</row>`, `${total(2)}${sums}${beside}</row>`);
+  const xml = parts['xl/worksheets/sheet1.xml'].replace('<sheetData>', columns(1));
+  // A count that somebody types below a time doesn't become one.
+  const changes = ['3=2', '2=1', 'A2=2026-11-18', 'B2=9', 'C2=1412', 'A3=Total', 'F=A'];
   const corrected = correct(
-    parts,
+    { ...parts, 'xl/worksheets/sheet1.xml': xml, 'xl/styles.xml': styles(['yyyy-mm-dd', 'hh:mm', '0']) },
     changes.map((change) => `Counts 2026!${change}`),
   );
   expect(corrected.parts['xl/worksheets/sheet1.xml']).toBe(
     sheet(
-      ...rows,
-      '<row r="3"><c r="A3" s="1"><v>46345</v></c><c r="B3" s="3"><v>9</v></c><c r="C3"><v>50</v></c><c r="D3"><v>70</v></c><c r="E3"><v>45210</v></c></row>',
-      '<row r="4"><c r="A4" s="1"><f>A3+1</f></c><c r="C4"><v>60</v></c></row>',
-    ),
+      `${day}${above}<c r="F1" s="1"></c></row>`,
+      `<row r="2"><c r="A2" s="1"><v>46344</v></c><c r="B2" s="3"><v>9</v></c><c r="C2"${text('1412')}${beside}<c r="F2" s="1"></c></row>`,
+      `${total(3)}<c r="B3" s="3"></c><c r="F3" s="3"></c></row>`,
+    ).replace('<sheetData>', columns(1, 6)),
   );
+  expect(corrected.report).not.toContain('1412');
 });
 
+test.skipIf(!hasPythonLibraries)(
+  'a table grows by the rows below it that look like its own, unless something is there',
+  () => {
+    const table = (range: string) =>
+      `<table ref="${range}"><autoFilter ref="${range}"/><tableColumns><tableColumn name="Site"/></tableColumns></table>`;
+    const parts = {
+      ...workbook('<row r="2"><c r="A2"><v>7</v></c></row>', '<row r="5"><c r="A5"><v>7</v></c></row>'),
+      'xl/worksheets/_rels/sheet1.xml.rels':
+        '<Relationships><Relationship Id="r1" Type="table" Target="../tables/table1.xml"/></Relationships>',
+      'xl/tables/table1.xml': table('A1:A2'),
+    };
+    const corrected = correct(parts, ['Counts 2026!3:4=2']);
+    expect(corrected.parts['xl/tables/table1.xml']).toBe(table('A1:A4'));
+    expect(() => correct(parts, ['Counts 2026!3:5=2'])).toThrow("Row 5 of Counts 2026 can't join the table");
+  },
+);
+
 test.skipIf(!hasPythonLibraries)('site numbers and postcodes stay texts', () => {
-  const text = (digits: string) => ` t="inlineStr"><is><t xml:space="preserve">${digits}</t></is></c>`;
   const cells: [before: string, value: string, after: string][] = [
     [' t="s"><v>0</v></c>', '1412', text('1412')],
     [' t="str"><f>LEFT("1413 North",4)</f><v>1413</v></c>', '1412', text('1412')],

@@ -2,6 +2,11 @@
 
     change_cells.py original.xlsx corrected.xlsx "Counts!B3=50" "Counts!A1=North arm" "Counts!B9==SUM(B3:B8)"
 
+Days, times and shares are written as 2026-11-18, 07:12 and 45% into cells that show such. A new row or column can first
+take the look of another one:
+
+    change_cells.py original.xlsx corrected.xlsx "Counts!8=7" "Counts!A8=2026-11-18" "Counts!F=E" "Counts!F1=Trucks"
+
 Libraries that write whole workbooks lose what they don't know, such as text boxes, shapes and sparklines.
 """
 
@@ -11,7 +16,10 @@ import subprocess
 import sys
 import tempfile
 import zipfile
-from functools import reduce
+from collections import defaultdict
+from datetime import datetime, timedelta
+from decimal import Decimal
+from functools import cache, reduce
 from html import unescape
 from math import isclose
 from pathlib import Path
@@ -26,32 +34,35 @@ OFFICE_SUITES = [
     "C:/Program Files/LibreOffice/program/soffice.exe",
 ]
 CHANGE = re.compile(r"(.+?)!([A-Z]{1,3})([1-9]\d*)=(.*)", re.S)
+LINE = r"([1-9]\d*|[A-Z]{1,3})"
+LOOK = re.compile(rf"(.+?)!(?=[\d:=]+\Z|[A-Z:=]+\Z){LINE}(?::{LINE})?={LINE}")
 NUMBER = re.compile(r"-?\d+(\.\d+)?([eE][-+]?\d+)?")
-# Dates, times and shares, which a workbook stores as plain numbers.
+SHARE = re.compile(r"-?\d+(\.\d+)?%")
+DAY = re.compile(r"\d{4}-\d\d-\d\d([ T]\d\d:\d\d(:\d\d)?)?")
+TIME = re.compile(r"(\d+):([0-5]\d)(?::([0-5]\d))?")
+# Numbers, days, times and shares, however people write them.
 WRITTEN_NUMBER = re.compile(r"[-\d.,:/% ]*\d[-\d.,:/% ]*")
 ROW = re.compile(r'<row\b[^>]*?\br="(\d+)"[^>]*?(?:/>|>(.*?)</row>)', re.S)
+ROWS = re.compile(r"(<sheetData\b[^>]*?)(?:/>|>.*</sheetData>)", re.S)
 CELL = re.compile(r'<c\b([^>]*?)\br="([A-Z]+)(\d+)"([^>]*?)(?:/>|>(.*?)</c>)', re.S)
+COLUMN = re.compile(r'<col\b(?=[^>]*\bmin="(\d+)")(?=[^>]*\bmax="(\d+)")([^>]*?)/?>')
 FORMULA = re.compile(r"<f[\s/>]")
+# Of the cells that share a formula, the first one has its text, and names all of them.
+SHARED_FORMULA = re.compile(r'<f\b(?=[^>]*\bt="shared")(?=([^>]*\bref=)?)[^>]*\bsi="(\d+)"')
 TODAY = re.compile(r"<f[^>]*>TODAY\(\)</f><v>(\d+)</v>")
 VALUE = re.compile(r"<v\b[^>]*?(?:/>|>(.*?)</v>)", re.S)
 TYPE = re.compile(r'\s+t="(\w+)"')
-STYLE = re.compile(r'\ss="[1-9]\d*"')
-# The formats that files name by a number alone, each in short: days, times, shares, whole numbers and others.
+STYLE = re.compile(r'\s+s="(\d+)"')
+# The formats that files name by a number alone, as far as they show days, times or shares.
 KNOWN_FORMATS = {
     **dict.fromkeys([*range(14, 18), 22, *range(27, 32), 36, *range(50, 55), 57, 58], "d"),
-    **dict.fromkeys([*range(18, 22), *range(32, 36), *range(45, 48), 55, 56], "h"),
-    9: "%",
-    10: "0.0%",
-    **dict.fromkeys([1, 3, 5, 6, 12, 13, 37, 38, 41, 42], "0"),
-    **dict.fromkeys([2, 4, 7, 8, 11, 39, 40, 43, 44, 48], "0.0"),
+    **dict.fromkeys([*range(18, 22), *range(32, 36), 55, 56], "h"),
+    **{9: "%", 10: "%", 45: "m:s", 46: "[h]", 47: "m:s"},
 }
-# Texts, colours and languages in a format.
-WORDS = re.compile(r'"[^"]*"|\\.|\[(?![hms]+])[^]]*]|general')
-# The next day or interval after one above, and what is calculated from the cells above.
-STEP = r"{0}[-+](?:[\d./]+|TIME\([\d,]+\))|EDATE\({0},\d+\)|(?:MIN|MAX)\({0}:{0}\)"
-TOTAL = r"(?:SUM|AVERAGE|MEDIAN|PERCENTILE)\({0}:{0}(?:,[\d.]+)?\)"
-# Of formulas that were copied downwards, only the first has a text.
-COPIED = re.compile(r'<f\b[^>]*?\bsi="(\d+)"[^>]*?(?:/>|>(.*?)</f>)', re.S)
+# Texts, colours, languages and spaces in a format.
+WORDS = re.compile(r'"[^"]*"|[\\_*].|\[(?![hms]+])[^]]*]|general|am/pm|a/p')
+DAYS = re.compile(r"[dy]|mmm|aaa|^[^hs[]*m[^hs[]*$")
+TIMES = re.compile(r"(\[?)([hms])")
 # A formula that fills several cells stands in the first one only.
 ARRAY = re.compile(r'<f\b[^>]*?\bt="array"[^>]*?\bref="([A-Z]+)(\d+):([A-Z]+)(\d+)"')
 # How the names of a table's columns write line breaks.
@@ -62,45 +73,56 @@ CHART_VALUES = re.compile(r"(<c:f>[^<\[]*</c:f>)\s*<c:(num|str)Cache>.*?</c:\2Ca
 CALCULATION_ORDER = re.compile(r"<(?:Override|Relationship)\b[^>]*calcChain[^>]*>")
 
 
+class Cell(NamedTuple):
+    """A cell as the file has it. All is empty if there is none."""
+
+    attributes: str = ""
+    content: str = ""
+    xml: str = ""
+
+
 def main(source, target, *changes):
     if Path(target).exists():
         sys.exit(f"{target} exists already. Choose another name.")
-    names = sheets_of(source).values()
-    wanted = {}
+    # The new values of each sheet, and its rows and columns that take the look of others.
+    wanted = {sheet: ({}, {}, {}) for sheet in sheets_of(source).values()}
     for change in changes:
-        sheet, column, row, value = (CHANGE.fullmatch(change) or sys.exit(f"Write {change} as Sheet!B3=50.")).groups()
-        if sheet not in names:
-            sys.exit(f"There is no sheet {sheet}, but {', '.join(names)}.")
-        wanted[sheet, column, int(row)] = value
-    headings = headings_in(source)
-    for (sheet, column, row), value in wanted.items():
-        if headings.get((sheet, order(column), row), value) != value:
-            sys.exit(
-                f"{sheet}!{column}{row} is the heading of a table, and the table keeps a copy of it. Excel would call the "
-                "file damaged if they differed. Change it in a spreadsheet program."
-            )
-    texts = digits_as_text(source, wanted)
-    contents = {cell: (value, cell in texts) for cell, value in wanted.items()}
+        cell, look = CHANGE.fullmatch(change), LOOK.fullmatch(change)
+        sheet = (cell or look or sys.exit(f"Write {change} as Sheet!B3=50, or as Sheet!8=7 for the look of a row."))[1]
+        if sheet not in wanted:
+            sys.exit(f"There is no sheet {sheet}, but {', '.join(wanted)}.")
+        values, rows, columns = wanted[sheet]
+        if cell:
+            values[int(cell[3]), order(cell[2])] = cell[4]
+        else:
+            number = int if look[2].isdecimal() else order
+            first, last = sorted(map(number, (look[2], look[3] or look[2])))
+            (rows if number is int else columns).update(dict.fromkeys(range(first, last + 1), number(look[4])))
+    parts, texts = corrected(source, wanted)
     stored = results_in(source)
     with tempfile.TemporaryDirectory() as folder:
         before, after = Path(folder, "before.xlsx"), Path(folder, "after.xlsx")
         today = last_day(source)
         write(source, before, {}, {}, today)
-        write(source, after, contents, {}, today)
+        write(source, after, parts, {}, today)
         known, results = calculated(folder, before, after)
     # A result counts if the office suite also finds those that the file had. It may not know each function.
     results = {cell: new for cell, new in results.items() if is_same(known.get(cell), stored.get(cell))}
-    write(source, target, contents, results)
+    write(source, target, parts, results)
     missing = sum(result is None for result in results_in(target).values())
-    print(f"Changed {len(wanted)} cells in {target}.")
-    for value in wanted.values():
-        if WRITTEN_NUMBER.fullmatch(value) and not NUMBER.fullmatch(value):
-            print(f"{value} is a text now. Write 45% as 0.45, and dates and times in days since 1899-12-30.")
+    print(f"Wrote {target}.")
     if texts:
-        places = ", ".join(f"{sheet}!{column}{row}" for sheet, column, row in texts)
-        print(f"The digits in {places} are a text, which sums leave out. Write a number as B3==50.")
+        print(
+            f"These became texts: {listed(texts)}. Write a number as B3==50. Days (2026-11-18), times (07:12) and "
+            "shares (45%) need a cell that shows such: Counts!8=7 first gives row 8 the look of row 7."
+        )
     if missing:
         print(f"{missing} formulas have no result until a spreadsheet program has saved the file. Tell the user.")
+
+
+def listed(cells):
+    some = [f"{sheet}!{column}{row} {text}" for (sheet, column, row), text in cells.items()]
+    return ", ".join(some[:20]) + (f" and {len(some) - 20} more" if len(some) > 20 else "")
 
 
 def last_day(source):
@@ -128,45 +150,207 @@ def parts_of(package, place):
     return [(row.get("Id"), basename(row.get("Type", "")), place) for row, place in zip(rows, places)]
 
 
-def headings_in(file):
-    """Returns the names that tables have for their columns, by the sheet, the order and the row of the heading."""
+def corrected(file, wanted):
+    """Returns the parts of the file that change, and the digits, days, times and shares that became texts."""
+    parts, texts = {}, {}
     with zipfile.ZipFile(file) as package:
-        tables = [
-            (sheet, ElementTree.fromstring(package.read(part)))
-            for place, sheet in sheets_of(file).items()
-            for _, kind, part in parts_of(package, place)
-            if kind == "table" and part in package.namelist()
-        ]
-    headings = {}
-    for sheet, table in tables:
-        if table.get("headerRowCount") != "0":
-            left, row = re.match(r"([A-Z]+)(\d+)", table.get("ref")).groups()
-            for number, column in enumerate(table.findall(".//{*}tableColumn"), order(left)):
-                name = CHARACTER.sub(lambda code: chr(int(code[1], 16)), column.get("name"))
-                headings[sheet, number, int(row)] = name
-    return headings
-
-
-def digits_as_text(file, wanted):
-    """Returns the cells whose new digits are a text, such as numbers of sites and postcodes."""
-    old = {}
-    with zipfile.ZipFile(file) as package:
-        shared = [name for name in package.namelist() if name.lower() == "xl/sharedstrings.xml"]
-        entries = [entry.findall(".//{*}t") for name in shared for entry in ElementTree.fromstring(package.read(name))]
-        texts = {str(number): "".join(part.text or "" for part in entry) for number, entry in enumerate(entries)}
+        book = Book(package)
         for place, sheet in sheets_of(file).items():
-            for before, column, row, after, content in CELL.findall(package.read(place).decode()):
-                if (sheet, column, int(row)) in wanted:
-                    kind, text = TYPE.search(before + after), re.sub(r"(?s)<f\b.*?</f>|<[^>]*>", "", content).strip()
-                    kind = kind[1] if kind else "n"
-                    old[sheet, column, int(row)] = kind, texts.get(text, "") if kind == "s" else text
+            xml = package.read(place).decode()
+            if re.search(r'<f\b[^>]*t="dataTable"', xml):
+                sys.exit("This workbook has a what-if table. Change it in a spreadsheet program.")
+            if re.search(r'<\w+:sheetData|<row\b(?![^>]*\br=")|<c(?![^>]*\br=")[\s>]', xml):
+                sys.exit("This file is written in an unusual way. Change it in a spreadsheet program.")
+            values, rows, columns = wanted[sheet]
+            if not (values or rows or columns):
+                continue
+            if not ROWS.search(xml):
+                sys.exit(f"{sheet} has no cells.")
+            there, arrays, cells = cells_in(xml), ARRAY.findall(xml), defaultdict(dict)
+            kept = (there[row][column].content for row in there for column in there[row] if (row, column) not in values)
+            needed = {number for _, number in SHARED_FORMULA.findall("".join(kept))}
+            for _, kind, part in parts_of(package, place):
+                if kind == "table" and part in package.namelist():
+                    parts[part] = changed_table(package.read(part).decode(), sheet, values, rows, there)
+            for (row, column), look in looks_in(there, values, rows, columns).items():
+                value, own = values.get((row, column)), there[row].get(column, Cell())
+                # What stands beside a new row keeps its look: 12 sites would read 1200% below a share.
+                if value is None and (own.content or style_of(look) == style_of(own)):
+                    continue
+                name, shared = letters(column), SHARED_FORMULA.search(own.content)
+                is_needed = shared and shared[1] and shared[2] in needed
+                if value is not None and (is_needed or is_filled(arrays, name, row)):
+                    sys.exit(f"Other cells share the formula of {name}{row}. Change it in a spreadsheet program.")
+                attributes, content = book.changed_cell(value, look, own)
+                cells[row][column] = f'<c r="{name}{row}"{attributes}>{content}</c>'
+                is_text = "inlineStr" in attributes and value and WRITTEN_NUMBER.fullmatch(value)
+                if is_text and not WRITTEN_NUMBER.fullmatch(book.held_by(look)[0]):
+                    texts[sheet, name, row] = value
+            parts[place] = with_cells(with_widths(xml, columns, there), there, cells)
+    return parts, texts
 
-    def is_text(value, kind, text):
-        had_digits = kind not in ("n", "b") and text.isdecimal()
-        had_number = kind == "n" and text
-        return value.isdecimal() and (had_digits or (re.match("0.", value) and not had_number))
 
-    return [cell for cell, value in wanted.items() if is_text(value, *old.get(cell, ("n", "")))]
+def cells_in(xml):
+    """Returns the cells of a sheet by their rows and columns."""
+    rows = defaultdict(dict)
+    for cell in CELL.finditer(xml):
+        rows[int(cell[3])][order(cell[2])] = Cell(cell[1].rstrip() + cell[4], cell[5] or "", cell[0])
+    return rows
+
+
+def looks_in(there, values, rows, columns):
+    """Returns for each cell the one whose look it gets: itself, or one in another row or column."""
+    looks = defaultdict(dict, {row: dict(cells) for row, cells in there.items()})
+    for row, other in sorted(rows.items()):
+        # What was there before counts, so that a row of totals can move down with its look.
+        looks[row] = {**looks[row], **looks[other], **there[other]}
+    for cells in looks.values():
+        before = dict(cells)
+        for column, other in sorted(columns.items()):
+            look = before.get(other) or cells.get(other)
+            if look:
+                cells[column] = look
+    for row, column in values:
+        looks[row].setdefault(column, Cell())
+    return {(row, column): look for row, cells in looks.items() for column, look in cells.items()}
+
+
+def changed_table(xml, sheet, values, rows, there):
+    """Returns a table along with the new rows right below it that take the look of its own."""
+    table = ElementTree.fromstring(xml)
+    left, top, right, bottom = re.fullmatch(r"([A-Z]+)(\d+):([A-Z]+)(\d+)", table.get("ref")).groups()
+    columns, last = range(order(left), order(right) + 1), int(bottom)
+    headings, totals = int(table.get("headerRowCount", 1)), int(table.get("totalsRowCount", 0))
+    for column, heading in zip(columns, table.findall(".//{*}tableColumn") if headings else []):
+        name = CHARACTER.sub(lambda code: chr(int(code[1], 16)), heading.get("name"))
+        if values.get((int(top), column), name) != name:
+            sys.exit(
+                f"{sheet}!{letters(column)}{top} is the heading of a table, and the table keeps a copy of it. Excel "
+                "would call the file damaged if they differed. Change it in a spreadsheet program."
+            )
+    for row, other in sorted(rows.items()):
+        if int(top) + headings <= other <= last and last - totals < row <= last + 1:
+            if totals or any(there[row].get(column, Cell()).content for column in columns):
+                sys.exit(
+                    f"Row {row} of {sheet} can't join the table above it, because totals or something else stand "
+                    "there. Ask the user to insert a row into the table in a spreadsheet program."
+                )
+            last = row
+    return xml.replace(f'ref="{table.get("ref")}"', f'ref="{left}{top}:{right}{last}"')
+
+
+class Book:
+    """Knows how the cells of a workbook show what they hold."""
+
+    def __init__(self, package):
+        names = {name.lower(): name for name in package.namelist()}
+
+        def part(name):
+            return ElementTree.fromstring(package.read(names[name]) if name in names else "<none/>")
+
+        texts = ["".join(run.text or "" for run in text.iterfind(".//{*}t")) for text in part("xl/sharedstrings.xml")]
+        self.texts = {str(number): text for number, text in enumerate(texts)}
+        codes, styles = dict(KNOWN_FORMATS), part("xl/styles.xml")
+        for kind in styles.iterfind("{*}numFmts/{*}numFmt"):
+            codes[int(kind.get("numFmtId"))] = WORDS.sub("", kind.get("formatCode").lower())
+        cells = enumerate(styles.iterfind("{*}cellXfs/{*}xf"))
+        self.codes = {number: codes.get(int(style.get("numFmtId", 0)), "") for number, style in cells}
+        is_1904 = any(entry.get("date1904") in ("1", "true") for entry in part("xl/workbook.xml").iter())
+        # Of the days before March 1900, programs show different ones.
+        self.day_0, self.first_day = (datetime(1904, 1, 1), 0) if is_1904 else (datetime(1899, 12, 30), 61)
+
+    def changed_cell(self, value, look, own):
+        """Returns the attributes and the content of a cell, which stays empty without a value."""
+        style = style_of(look)
+        attributes, content = "", ""
+        if value is not None:
+            text, number = self.held_by(look)[0], self.held_by(own)[1]
+            is_text = value.isdecimal() and (text.isdecimal() or (re.match("0.", value) and not number))
+            # With = in front, digits are a number in any cell.
+            typed = not is_text and NUMBER.fullmatch(value.removeprefix("="))
+            attributes, content = new_content(value, typed[0] if typed else self.read(value, look))
+            # Among days, 12040 vehicles would read 17/12/1932.
+            if typed and self.shows_time(look) and not self.shows_time(own):
+                style = style_of(own)
+        return (f' s="{style}"' if style else "") + attributes, content
+
+    def held_by(self, cell):
+        """Returns the text and the number that a cell holds, of which at least one is empty."""
+        kind, value = TYPE.search(cell.attributes), re.sub(r"(?s)<f\b.*?</f>|<[^>]*>", "", cell.content).strip()
+        if not kind or kind[1] in ("n", "b"):
+            return "", value
+        return self.texts.get(value, "") if kind[1] == "s" else value, ""
+
+    def shows_time(self, cell):
+        return DAYS.search(self.code_of(cell)) or TIMES.search(self.code_of(cell))
+
+    def code_of(self, cell):
+        return self.codes.get(style_of(cell), "")
+
+    def read(self, value, look):
+        """Returns the number by which a cell with this look shows a written day, time or share, if there is one."""
+        code = self.code_of(look)
+        if "%" in code:
+            return Decimal(value[:-1]) / 100 if SHARE.fullmatch(value) else None
+        if DAYS.search(code):
+            try:
+                day = (datetime.fromisoformat(value) - self.day_0) / timedelta(days=1) if DAY.fullmatch(value) else -1
+            except ValueError:
+                return None
+            return day if day >= self.first_day else None
+        time, unit = TIME.fullmatch(value), TIMES.search(code)
+        if not time or not unit:
+            return None
+        # 7:31 are minutes and seconds where these are shown without hours.
+        is_short = not time[3] and "s" in code and "h" not in code
+        hours, minutes, seconds = (0, time[1], time[2]) if is_short else time.groups(0)
+        seconds = 3600 * int(hours) + 60 * int(minutes) + int(seconds)
+        # A clock would show 07:00 for 31 hours.
+        return seconds / 86400 if unit[1] or seconds < (86400 if unit[2] == "h" else 3600) else None
+
+
+def new_content(value, number):
+    if number is not None:
+        return "", f"<v>{str(number).removesuffix('.0')}</v>"
+    if value.startswith("="):
+        return "", f"<f>{escape(value[1:])}</f>"
+    return ' t="inlineStr"', f'<is><t xml:space="preserve">{escape(value)}</t></is>'
+
+
+def with_widths(xml, columns, there):
+    """Returns the sheet with new columns that are as wide as those whose look they take."""
+    widths = []
+    for first, last, attributes in COLUMN.findall(xml):
+        widths.append((int(first), int(last), re.sub(r'\s+(?:min|max)="\d+"', "", attributes)))
+    for column, other in sorted(columns.items()):
+        if not any(cells.get(column, Cell()).content for cells in there.values()):
+            new = [(column, column, width) for first, last, width in widths if first <= other <= last]
+            left = [(first, min(last, column - 1), width) for first, last, width in widths]
+            right = [(max(first, column + 1), last, width) for first, last, width in widths]
+            widths = sorted(entry for entry in left + new + right if entry[0] <= entry[1])
+    entries = "".join(f'<col min="{first}" max="{last}"{width}/>' for first, last, width in widths)
+    return re.sub(r"(?s)<cols>.*?</cols>", entries and f"<cols>{entries}</cols>", xml, count=1) if columns else xml
+
+
+def with_cells(xml, there, cells):
+    """Returns the sheet with these cells, in the order in which programs expect them."""
+    rows = []
+    for match in ROW.finditer(xml):
+        row, text = int(match[1]), match[0]
+        if row in cells:
+            own = {column: cell.xml for column, cell in there[row].items()} | cells.pop(row)
+            inner = "".join(cell for _, cell in sorted(own.items())) + CELL.sub("", match[2] or "")
+            text = f"{text.partition('>')[0].removesuffix('/')}>{inner}</row>"
+        rows.append((row, text))
+    for row, own in cells.items():
+        rows.append((row, f'<row r="{row}">{"".join(cell for _, cell in sorted(own.items()))}</row>'))
+    content = "".join(text for _, text in sorted(rows))
+    return ROWS.sub(lambda rows: f"{rows[1]}>{content}</sheetData>", xml, count=1)
+
+
+def style_of(cell):
+    style = STYLE.search(cell.attributes)
+    return int(style[1]) if style else 0
 
 
 def results_in(file):
@@ -214,16 +398,16 @@ def is_same(result, stored):
     return result == stored
 
 
-def write(source, target, wanted, results, today="TODAY()"):
+def write(source, target, parts, results, today="TODAY()"):
+    """Writes the file with its changed parts, and with these results in place of those that its formulas had."""
     sheets = sheets_of(source)
     with zipfile.ZipFile(source) as package, zipfile.ZipFile(target, "w", zipfile.ZIP_DEFLATED) as copy:
-        formats = number_formats(package)
         for entry in package.infolist():
-            content, name = package.read(entry), entry.filename
+            name = entry.filename
+            content = parts[name].encode() if name in parts else package.read(entry)
             if name in sheets:
-                own = {cell[1:]: value for cell, value in wanted.items() if cell[0] == sheets[name]}
                 found = {cell[1:]: result for cell, result in results.items() if cell[0] == sheets[name]}
-                content = changed(content.decode(), own, found, formats).replace("TODAY()", today).encode()
+                content = with_results(content.decode(), found).replace("TODAY()", today).encode()
             elif name == "xl/workbook.xml":
                 content = re.sub(rb"<calcPr\b(?![^>]*fullCalcOnLoad)", b'<calcPr fullCalcOnLoad="1"', content)
             elif name.startswith("xl/charts/chart"):
@@ -234,153 +418,31 @@ def write(source, target, wanted, results, today="TODAY()"):
                 copy.writestr(entry, content)
 
 
-def number_formats(package):
-    """Returns the number format of each cell style, by the attribute that names the style."""
-    if "xl/styles.xml" not in package.namelist():
-        return {}
-    look = ElementTree.fromstring(package.read("xl/styles.xml"))
-    codes = {str(number): code for number, code in KNOWN_FORMATS.items()}
-    for kind in look.findall("{*}numFmts/{*}numFmt"):
-        codes[kind.get("numFmtId")] = WORDS.sub("", kind.get("formatCode").lower())
-    styles = enumerate(look.findall("{*}cellXfs/{*}xf"))
-    return {f' s="{number}"' if number else "": codes.get(style.get("numFmtId"), "") for number, style in styles}
-
-
-def changed(xml, wanted, results, formats):
-    """Returns the sheet with the wanted cells, and with these results in place of those that its formulas had."""
-    if re.search(r'<f\b[^>]*t="dataTable"', xml):
-        sys.exit("This workbook has a what-if table. Change it in a spreadsheet program.")
-    if re.search(r"<\w+:sheetData|<row\b(?![^>]*\br=)|<c(?![^>]*\br=)[\s>]", xml):
-        sys.exit("This file is written in an unusual way. Change it in a spreadsheet program.")
-    missing, arrays, numbers = dict(wanted), ARRAY.findall(xml), {}
-    formulas = {key: text for key, text in COPIED.findall(xml) if text}
-    above = {(column, row - distance) for column, row in wanted for distance in (1, 2, 3)} - wanted.keys()
+def with_results(xml, results):
+    arrays = ARRAY.findall(xml)
 
     def cell(match):
         before, column, row, after, content = match.groups()
-        place, content = (column, int(row)), content or ""
-        style = "".join(STYLE.findall(before + after))
-        if place in above:
-            whole = COPIED.sub(lambda copy: f"<f>{formulas.get(copy[1], '')}</f>", content)
-            numbers[place] = number_in(before + after, whole, style)
-        if place in wanted:
-            if re.search(r'<f\b[^>]*t="shared"[^>]*ref=', content) or is_filled(arrays, column, row):
-                sys.exit(f"Other cells share the formula of {column}{row}. Change it in a spreadsheet program.")
-            if not content and not style:
-                return ""  # It is inserted like a new one.
-            kind, inner = new_content(*missing.pop(place), results.get(place))
-            numbers[place] = number_in(f' t="{kind}"' if kind else "", inner, style)
-        elif FORMULA.search(content) or is_filled(arrays, column, row):
-            kind, inner = with_result(VALUE.sub("", content), results.get(place))
-        else:
+        if not (FORMULA.search(content or "") or is_filled(arrays, column, row)):
             return match[0]
+        kind, value = results.get((column, int(row))) or (None, None)
         kind = f' t="{kind}"' if kind else ""
-        return f'<c{TYPE.sub("", before)}r="{column}{row}"{TYPE.sub("", after)}{kind}>{inner}</c>'
+        value = "" if value is None else f"<v>{escape(value)}</v>"
+        attributes = f'{TYPE.sub("", before)}r="{column}{row}"{TYPE.sub("", after)}{kind}'
+        return f'<c{attributes}>{VALUE.sub("", content or "")}{value}</c>'
 
-    xml = CELL.sub(cell, xml)
-    # The upper ones first, because those below may take their format.
-    for (column, row), value in sorted(missing.items(), key=lambda item: item[0][1]):
-        kind, inner = new_content(*value, results.get((column, row)))
-        kind = f' t="{kind}"' if kind else ""
-        new = number_in(kind, inner)
-        last, other, third = (numbers.get((column, row - distance)) for distance in (1, 2, 3))
-        style, code = "", formats.get(last.style, "") if last else ""
-        # Numbers above may be headings, such as a day and an hour, or a site and a lane.
-        is_column = last and other and formats.get(other.style, "") == code and (code or third)
-        if new and is_column and goes_on(new, last, other, code, column):
-            style = last.style
-        numbers[column, row] = new and new._replace(style=style)
-        xml = inserted(xml, column, row, f'<c r="{column}{row}"{style}{kind}>{inner}</c>')
-    return xml
+    return CELL.sub(cell, xml)
 
 
-def inserted(xml, column, row, cell):
-    """Returns the sheet with one more cell, in the order in which programs expect them."""
-    there = next((match for match in ROW.finditer(xml) if int(match[1]) >= row), None)
-    if there and int(there[1]) == row:
-        if there[2] is None:
-            return f"{xml[: there.end() - 2]}>{cell}</row>{xml[there.end() :]}"
-        later = (other for other in CELL.finditer(xml, *there.span(2)) if order(other[2]) > order(column))
-        place = next((other.start() for other in later), there.end(2))
-        return xml[:place] + cell + xml[place:]
-    xml = xml.replace("<sheetData/>", "<sheetData></sheetData>")
-    place = there.start() if there else xml.index("</sheetData>")
-    return f'{xml[:place]}<row r="{row}">{cell}</row>{xml[place:]}'
-
-
-class Number(NamedTuple):
-    style: str
-    formula: str | None
-    value: float | None
-
-
-def number_in(attributes, content, style=""):
-    """Returns nothing if the cell has no number, and no formula that calculates one."""
-    kind, value = TYPE.search(attributes), VALUE.search(content)
-    formula = re.search(r"(?s)<f\b[^>]*?(?:/>|>(.*?)</f>)", content)
-    value = value and value[1]
-    if (kind and kind[1] != "n") or not (formula or value):
-        return None
-    return Number(style, formula and (formula[1] or "").replace(" ", ""), float(value) if value else None)
-
-
-def goes_on(new, last, earlier, code, column):
-    """Tells whether a number may look like those above. Below two days, there may also be a count of vehicles."""
-    _, formula, value = new
-    is_day, is_time = re.search("[dy]|mmm|aaa", code), re.search("[hs]", code)
-    if formula is not None:
-        own = rf"\$?{column}\$?\d+"
-        if re.fullmatch(STEP.format(own), formula):
-            return True
-        # Of 31 hours, a clock shows 07:00.
-        is_clock = is_time and not is_day and "[" not in code
-        if is_clock and value is not None and not 0 <= value < 1:
-            return False
-        if last.formula is not None and without_rows(formula) == without_rows(last.formula):
-            return True
-        if not (re.fullmatch(TOTAL.format(own), formula) or ("%" in code and "/" in formula)):
-            return False
-        if value is None:
-            return formula.startswith("SUM") and not is_clock
-        if is_day or is_time:
-            return True
-    elif is_day:
-        days = [number.value for number in (last, earlier)]
-        return None not in days and abs(value - days[0]) < 100 + 2 * abs(days[0] - days[1])
-    elif is_time:
-        # Shares have two decimals, and times are whole. Midnight comes after a late hour.
-        parts = value * (86400 if "s" in code else 1440)
-        is_whole = abs(parts - round(parts)) < 0.1 and (value * 4 % 1 == 0 or round(value, 2) != value)
-        return 0 <= value < 1 and is_whole and (value > 0 or (last.value or 0) > 0.8)
-    if "%" in code:
-        is_seen = "." in code or abs(value) >= 0.005 or value == 0
-        return is_seen and (abs(value) < 1 or (value == 1 and formula is not None))
-    # Among whole numbers, a share would read 0.
-    return not code or "." in code or value % 1 == 0 or abs(value) > 100
-
-
-def without_rows(formula):
-    return re.sub(r"\d", "", unescape(formula))
-
-
+@cache
 def order(column):
     """Returns 1 for A, and 27 for AA."""
     return reduce(lambda number, letter: 26 * number + ord(letter) - 64, column, 0)
 
 
-def with_result(formula, result):
-    kind, value = result or (None, None)
-    return kind, formula + (f"<v>{escape(value)}</v>" if result else "")
-
-
-def new_content(value, is_text, result):
-    # With = in front, digits are a number in any cell.
-    number = value.removeprefix("=")
-    if NUMBER.fullmatch(number) and not is_text:
-        return None, f"<v>{number}</v>"
-    if value.startswith("="):
-        return with_result(f"<f>{escape(value[1:])}</f>", result)
-    return "inlineStr", f'<is><t xml:space="preserve">{escape(value)}</t></is>'
+def letters(number):
+    """Returns A for 1, and AA for 27."""
+    return letters((number - 1) // 26) + chr((number - 1) % 26 + 65) if number else ""
 
 
 if __name__ == "__main__":
