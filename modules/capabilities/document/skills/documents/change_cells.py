@@ -109,13 +109,17 @@ def main(source, target, *changes):
     # A result counts if the office suite also finds those that the file had. It may not know each function.
     results = {cell: new for cell, new in results.items() if is_same(known.get(cell), stored.get(cell))}
     write(source, target, parts, results)
-    missing = sum(result is None for result in results_in(target).values())
+    now = results_in(target)
+    errors = {cell: new[1] for cell, new in now.items() if new and new[0] == "e" and new != stored.get(cell)}
+    missing = sum(result is None for result in now.values())
     print(f"Wrote {target}.")
     if texts:
         print(
             f"These became texts: {listed(texts)}. Write a number as B3==50. Days (2026-11-18), times (07:12) and "
             "shares (45%) need a cell that shows such: Counts!8=7 first gives row 8 the look of row 7."
         )
+    if errors:
+        print(f"These formulas read an error now: {listed(errors)}. Correct them, or the cells to which they refer.")
     if missing:
         print(f"{missing} formulas have no result until a spreadsheet program has saved the file. Tell the user.")
 
