@@ -93,7 +93,9 @@ test.skipIf(!hasPythonLibraries)(
       ['hh:mm', '31:00', text('31:00')],
       ['mm:ss', '65:10', text('65:10')],
       ['[Red]#,##0.00_D_M', '2026-11-18', text('2026-11-18')],
-        ];
+      ['General', '=STDEV.S(A1:A9)*DAYS(A2,A1)', '><f>_xlfn.STDEV.S(A1:A9)*_xlfn.DAYS(A2,A1)</f></c>'],
+      ['General', "=NETWORKDAYS.INTL('AM.(2)'!B3,T[a.(b)])", "><f>NETWORKDAYS.INTL('AM.(2)'!B3,T[a.(b)])</f></c>"],
+    ];
     const rows = (content: (row: number) => string) =>
       cases.map((_, row) => `<row r="${row + 1}"><c r="A${row + 1}" s="${row + 1}"${content(row)}</row>`);
     const parts = { ...workbook(...rows(() => '/>')), 'xl/styles.xml': styles(cases.map(([format]) => format)) };

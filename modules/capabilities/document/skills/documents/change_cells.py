@@ -65,6 +65,15 @@ DAYS = re.compile(r"[dy]|mmm|aaa|^[^hs[]*m[^hs[]*$")
 TIMES = re.compile(r"(\[?)([hms])")
 # A formula that fills several cells stands in the first one only.
 ARRAY = re.compile(r'<f\b[^>]*?\bt="array"[^>]*?\bref="([A-Z]+)(\d+):([A-Z]+)(\d+)"')
+# Names of functions. Those of sheets, columns and texts may look like them.
+FUNCTION = re.compile(
+    r""""[^"]*"|'[^']*'|\[(?:'.|[^]['])*(?:\[(?:'.|[^]['])*](?:'.|[^]['])*)*]|(?<![\w.!])([A-Za-z][\w.]*)(?=\()"""
+)
+# Files mark the functions that Excel has had since 2010. Most of them have a dot.
+OLD_FUNCTIONS = {"ERROR.TYPE", "ISO.CEILING", "ECMA.CEILING", "NETWORKDAYS.INTL", "WORKDAY.INTL"}
+NEW_FUNCTIONS = set(
+    "AGGREGATE CONCAT DAYS IFNA IFS ISOWEEKNUM MAXIFS MINIFS NUMBERVALUE SWITCH TEXTJOIN XLOOKUP XMATCH XOR".split()
+)
 # How the names of a table's columns write line breaks.
 CHARACTER = re.compile("_x([0-9A-Fa-f]{4})_")
 # Charts store the values that they show. Without these, they read them from the cells.
@@ -317,8 +326,15 @@ def new_content(value, number):
     if number is not None:
         return "", f"<v>{str(number).removesuffix('.0')}</v>"
     if value.startswith("="):
-        return "", f"<f>{escape(value[1:])}</f>"
+        return "", f"<f>{escape(FUNCTION.sub(marked, value[1:]))}</f>"
     return ' t="inlineStr"', f'<is><t xml:space="preserve">{escape(value)}</t></is>'
+
+
+def marked(function):
+    """Returns the name of a function as files have it."""
+    name = (function[1] or "").upper()
+    is_new = name in NEW_FUNCTIONS or ("." in name and name not in OLD_FUNCTIONS)
+    return f"_xlfn.{function[0]}" if is_new else function[0]
 
 
 def with_widths(xml, columns, there):
