@@ -125,7 +125,7 @@ def main(source, target, *changes):
     if texts:
         print(
             f"These became texts: {listed(texts)}. Write a number as B3==50. Days (2026-11-18), times (07:12) and "
-            "shares (45%) need a cell that shows such: Counts!8=7 first gives row 8 the look of row 7."
+            "shares (45%) need a cell that shows such. For example, Counts!8=7 first gives row 8 the look of row 7."
         )
     if errors:
         print(f"These formulas read an error now: {listed(errors)}. Correct them, or the cells to which they refer.")
