@@ -66,10 +66,17 @@ export function LocalModelFields({ setup }: { setup: ModelSetup }) {
   const { draft, change, isSaving, isDetecting, found } = setup;
   const details = { details: draft, onChange: change };
   const advanced = useRef<HTMLDetailsElement>(null);
+  const showWindow = () => advanced.current?.querySelector('[type="number"]')?.scrollIntoView({ block: 'nearest' });
   // Nothing is entered for people without their seeing it.
   useEffect(() => {
-    if (draft.isOllamaWindow && advanced.current) advanced.current.open = true;
+    if (!draft.isOllamaWindow || !advanced.current) return;
+    advanced.current.open = true;
+    showWindow();
   }, [draft.isOllamaWindow]);
+  // The list of models has pushed it down.
+  useEffect(() => {
+    if (found && draft.isOllamaWindow) showWindow();
+  }, [found]);
   // Until there is a model to save, Enter looks for models at the address.
   const isNextStep = !found?.models.length && draft.baseUrl.trim() !== '';
   const presets = [
