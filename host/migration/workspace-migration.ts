@@ -10,7 +10,7 @@ import {
   type MigrationScope,
   type MigrationStatus,
 } from '../../contracts/workspace-migration.ts';
-import { askDrives, isSilent } from '../../node/drives.ts';
+import { askDrives, isSilent, placeOf } from '../../node/drives.ts';
 import { conflict, failureCode, messageOf } from '../../node/failure.ts';
 import { areNested, comparablePath, toPosixPath } from '../../node/path.ts';
 import { location, locationOrPath } from '../util/location.ts';
@@ -187,7 +187,8 @@ export class WorkspaceMigration {
       this.places = new WeakMap();
       this.placesSince = now;
     }
-    const places = this.places.get(item) ?? protectedPlaces(item);
+    // A drive may have fallen silent since it was asked, and every request about a conversation comes here.
+    const places = this.places.get(item) ?? protectedPlaces(item, placeOf);
     this.places.set(item, places);
     return places;
   }
@@ -330,9 +331,9 @@ function isUnconverted(directory: string): boolean {
   return existsSync(directory) && !existsSync(join(directory, WORKSPACE_MANIFEST));
 }
 
-/** Returns the paths that the item protects, as stored and by their present real locations, in comparable form. */
-function protectedPlaces({ protectedPaths }: Pick<MigrationItem, 'protectedPaths'>): string[] {
-  return [...new Set(protectedPaths.flatMap((path) => [path, locationOrPath(path)]))].map(comparablePath);
+/** Returns the paths that the item protects, as stored and by their real locations, in comparable form. */
+function protectedPlaces({ protectedPaths }: Pick<MigrationItem, 'protectedPaths'>, locate = locationOrPath): string[] {
+  return [...new Set(protectedPaths.flatMap((path) => [path, locate(path)]))].map(comparablePath);
 }
 
 /** Whether the directory is one of the places, or inside or around one. */

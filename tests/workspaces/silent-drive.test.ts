@@ -1,5 +1,6 @@
 import { cpSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
 import { spokenScript } from '../model-server/spoken-script.ts';
@@ -121,6 +122,8 @@ test.runIf(process.platform === 'linux')(
     const talk = await openConversation(host, near);
     await talk.say('Count the bicycles');
     await talk.settled();
+    // For a second, the host remembers where the earlier folder that can't be taken over is. Then it looks again.
+    await pause(1_100);
     writeFileSync(silence, '');
     process.kill(again.pid, 'SIGKILL');
     await talk.say('Count the lorries');
