@@ -233,6 +233,8 @@ const migration = new WorkspaceMigration(store, {
     await transfer.recover();
   },
   async reopen() {
+    // The search waits for moves while the data is closed to everybody, and some copy gigabytes.
+    await transfer.whenIdle();
     const endOperation = preparation.beginOperation();
     await openData().finally(endOperation);
   },

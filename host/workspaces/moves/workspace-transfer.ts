@@ -109,6 +109,11 @@ export class WorkspaceTransfer {
     return result;
   }
 
+  /** Returns when no move is in progress or waits for another one. */
+  async whenIdle(): Promise<void> {
+    while (this.moves > 0) await this.chain;
+  }
+
   /** Finishes or undoes interrupted moves, as far as their workspaces are available. */
   recover(): Promise<void> {
     return this.inTurn(() => this.recovery.recover());
