@@ -20,6 +20,7 @@ import {
   protectedPathsOf,
 } from '../util/history-files.ts';
 import { locationOrPath } from '../util/location.ts';
+import { isHidden } from '../util/remembered-place.ts';
 import { WORKSPACE_MANIFEST } from '../util/workspace-metadata.ts';
 import { childrenOf, isInWorkspaceRoots, isSameScope, migrationPhase, protectsPlace } from './inventory-file.ts';
 import { InventoryItems, keepHistories, observe, raiseIssue } from './inventory-items.ts';
@@ -239,7 +240,7 @@ export class InventoryRun {
     this.named.add(header.cwd);
     if (!isInWorkspaceRoots(header.cwd, this.scopes)) return;
     const entry = this.registered.get(header.cwd);
-    if (isSilent(header.cwd)) {
+    if (isHidden(header.cwd)) {
       const known = this.items.find('workspace', header.cwd, sessionsDirectory);
       const isSource = !entry || this.isConverting(entry, sessionsDirectory);
       if (isSource && !(known && isSettled(known))) this.unseen.add(header.cwd);

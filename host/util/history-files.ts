@@ -1,12 +1,12 @@
 import { type Dirent, lstatSync, readdirSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
 import { asRecord, asString } from '../../contracts/common.ts';
-import { isSilent } from '../../node/drives.ts';
 import { conflict, failureCode, messageOf } from '../../node/failure.ts';
 import { toPosixPath } from '../../node/path.ts';
 import { sha256 } from '../../node/sha256.ts';
 import { readFirstRow } from './first-row.ts';
 import { locationOrPath } from './location.ts';
+import { isHidden } from './remembered-place.ts';
 import { workspaceMetadataPath } from './workspace-metadata.ts';
 
 /** The agent's history files in a sessions directory, directly in it and one folder below. */
@@ -85,7 +85,7 @@ export function historyHeader(root: string, key: string): HistoryHeader {
   if (id === undefined || written === undefined || cwd === undefined) {
     throw unusable(DAMAGED, cwd === undefined ? [] : [cwd]);
   }
-  if (!isSilent(written) && lstatSync(resolve(written), { throwIfNoEntry: false })?.isSymbolicLink()) {
+  if (!isHidden(written) && lstatSync(resolve(written), { throwIfNoEntry: false })?.isSymbolicLink()) {
     throw unusable(
       'The folder of this history is a link. Put the folder itself in its place, or isolate the history.',
       [cwd, toPosixPath(resolve(written))],

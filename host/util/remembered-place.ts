@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, lstatSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { isSilent } from '../../node/drives.ts';
 import { conflict, type Failure, failureCode } from '../../node/failure.ts';
@@ -14,6 +14,7 @@ const DRIVES = /^\/(?:Volumes|mnt|media|run\/media|run\/user\/\d+\/gvfs)$/;
 const DRIVES_OF_ACCOUNT = /^\/(?:run\/)?media\/[^/]+$/;
 /** Other systems show drives in places that only exist as long as the drive is there. */
 const CONNECTS_ANYWHERE = process.platform === 'linux';
+const SERVER_OFF = new Set(['EIO', 'ENOTCONN', 'EHOSTDOWN', 'EHOSTUNREACH', 'ETIMEDOUT']);
 /** What file managers leave in a folder, also in one where a drive appears. */
 const LEFT_BY_FILE_MANAGERS = /^(?:\.DS_Store|\.directory|desktop\.ini|Thumbs\.db)$/i;
 
@@ -32,6 +33,17 @@ export function mayBeAway(path: string): boolean {
       if (!['ENOENT', 'ENOTDIR'].includes(failureCode(error) ?? '')) return true;
     }
     if (folder === dirname(folder)) return true;
+  }
+}
+
+/** Whether nobody can say what is at this path, because its drive is silent or its server is off. */
+export function isHidden(path: string): boolean {
+  if (isSilent(path)) return true;
+  try {
+    lstatSync(path, { throwIfNoEntry: false });
+    return false;
+  } catch (error) {
+    return SERVER_OFF.has(failureCode(error) ?? '');
   }
 }
 
