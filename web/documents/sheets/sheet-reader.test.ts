@@ -39,6 +39,7 @@ test.each([
   ['a result that was never stored', '<f>SUM(B1:B2)</f><v></v>', '', '=SUM(B1:B2)', '=SUM(B1:B2)'],
   ['an empty text', '<f>B1&amp;""</f><v></v>', 't="str"', '', ''],
   ['a 0 in place of its result', '<f>_xlfn.XOR(B1)</f><v>0</v>', '', '0', '=XOR(B1)'],
+  ['the result 0', '<f>SUM(B1:B2)</f><v>0</v>', 't="n"', '0', '0'],
   ['a result', '<f>SUM(B1:B2)</f><v>7</v>', '', '7', '7'],
 ])('a formula with %s', (_, content, type, usual, calculatedOnOpening) => {
   for (const [hasOpenResults, text] of [

@@ -181,11 +181,13 @@ export class SheetReader {
   private cellAt(row: number, column: number, tag: string, content: string): SheetCell {
     const style = Number(attributeOf(tag, 's') ?? 0);
     const format = this.parts.formats[style] ?? GENERAL;
-    const type = attributeOf(tag, 't') ?? 'n';
+    const stated = attributeOf(tag, 't');
+    const type = stated ?? 'n';
     const written = (text: string) => ({ column, text: text && format.write(text), kind: 'text', style }) as const;
     if (type === 'inlineStr') return written(richTextOf(content));
     const [, value = ''] = /<(?:\w+:)?v(?:\s[^>]*)?>([^<]*)</.exec(content) ?? [];
-    const isOpen = type !== 'str' && (value === '' || (value === '0' && type === 'n' && this.parts.hasOpenResults));
+    // A 0 whose type is stated is a result.
+    const isOpen = type !== 'str' && (value === '' || (value === '0' && !stated && this.parts.hasOpenResults));
     const formula = isOpen ? this.formulaIn(row, column, content) : '';
     if (formula) return { column, text: formula, kind: 'text', style, isFormula: true };
     if (value === '') return { column, text: '', kind: 'text', style };
