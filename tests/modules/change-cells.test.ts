@@ -46,7 +46,7 @@ function correct(parts: Record<string, string>, changes: string[]) {
 test.skipIf(!hasPythonLibraries)('a corrected workbook keeps everything but the cells, and no old values', () => {
   const rows = [
     '<row r="1"><c r="A1" s="4" t="s"><v>0</v></c><c r="C1"><v>7</v></c></row>',
-    '<row r="3"><c r="A3" t="str"><f>IF(C1&gt;5,"busy","calm")</f><v>busy</v></c></row>',
+    '<row r="3"><c r="A3" t="str"><f>IF(B1&gt;5,"busy","calm")</f><v>calm</v></c></row>',
   ];
   const chart = '<c:numRef><c:f>Counts!$A$1</c:f><c:numCache><c:v>7</c:v></c:numCache></c:numRef>';
   const parts = { ...workbook(...rows), 'xl/drawings/drawing1.xml': '<a text="box"/>', 'xl/charts/chart1.xml': chart };
@@ -61,9 +61,44 @@ test.skipIf(!hasPythonLibraries)('a corrected workbook keeps everything but the 
       '<row r="1"><c r="A1" s="4" t="inlineStr"><is><t xml:space="preserve">North &amp; south</t></is></c>',
       '<c r="B1"><v>50</v></c><c r="C1"><v>7</v></c></row>',
       '<row r="2"><c r="A2"><f>C1*2</f></c></row>',
-      '<row r="3"><c r="A3"><f>IF(C1&gt;5,"busy","calm")</f></c></row>',
+      '<row r="3"><c r="A3"><f>IF(B1&gt;5,"busy","calm")</f></c></row>',
     ),
   });
+});
+
+test.skipIf(!hasPythonLibraries)('a correction takes away only the results that it can change', () => {
+  // B2 is corrected. Table T has the cells A1 to C3.
+  const cases: [formula: string, isKept: boolean][] = [
+    ['<f>SUM(A1:B9)</f>', false],
+    ['<f>SUM(A3:$C$9,C:D,$60:70)</f>', true],
+    ['<f>SUM(B:B)</f>', false],
+    ['<f>&apos;Counts 2026&apos;!$B$2+1E5</f>', false],
+    ['<f>Counts!B2+LOG10(A3)&amp;"B2"&amp;TRUE</f>', true],
+    ['<f>K1*2</f>', false],
+    ['<f>K2*2</f>', true],
+    ['<f t="shared" ref="K8:K9" si="0">A1+B$3</f>', true],
+    ['<f t="shared" si="0"/>', true],
+    ['<f t="shared" ref="K10:K11" si="1">B1</f>', true],
+    ['<f t="shared" si="1"/>', false],
+    ['<f>SUM(T[Cars])</f>', false],
+    ['<f>T[[#This Row],[Cars]]</f>', true],
+    ['<f>[1]Counts!B2+&apos;[1]Counts 2026&apos;!B2+[1]!Rate</f>', true],
+    ['<f>INDIRECT("A"&amp;1)</f>', false],
+    ['<f>Rate*2</f>', false],
+    ['<f>SUM(Counts:Sums!A1)</f>', false],
+    ['<f>SUM(A3:INDEX(A:A,9))</f>', false],
+    ['<f t="array" ref="K19">SUM(A3:A4*2)</f>', false],
+  ];
+  const rows = cases.map(([formula], row) => `<row r="${row + 1}"><c r="K${row + 1}">${formula}<v>0</v></c></row>`);
+  const parts = {
+    ...workbook(...rows),
+    'xl/worksheets/_rels/sheet1.xml.rels':
+      '<Relationships><Relationship Id="r1" Type="table" Target="../tables/table1.xml"/></Relationships>',
+    'xl/tables/table1.xml': '<table displayName="T" ref="A1:C3"/>',
+  };
+  const corrected = correct(parts, ['Counts 2026!B2=50']).parts['xl/worksheets/sheet1.xml'] ?? '';
+  const kept = cases.map(([formula]) => corrected.includes(` t="n">${formula}<v>0</v></c>`));
+  expect(cases.map(([formula], row) => [formula, kept[row]])).toEqual(cases);
 });
 
 const text = (value: string) => ` t="inlineStr"><is><t xml:space="preserve">${value}</t></is></c>`;
@@ -178,8 +213,8 @@ test.skipIf(!hasPythonLibraries)('what an office suite calculates is kept in eac
   const file = (name: string) => join(folder, name);
   const calculated = (count: number, note: string, quote = "'") =>
     [
-      `<row r="1"><c r="A1"><v>${count}</v></c><c r="B1"><f t="array" ref="B1:C1">A1:A2*2</f><v>${2 * count}</v></c>`,
-      `<c r="C1"><v>${3 * count}</v></c></row>`,
+      `<row r="1"><c r="A1"><v>${count}</v></c><c r="B1" t="n"><f t="array" ref="B1:C1">A1:A2*2</f><v>${2 * count}</v></c>`,
+      `<c r="C1" t="n"><v>${3 * count}</v></c></row>`,
       `<row r="2"><c r="A2" t="str"><f>IF(A1&gt;5,"","calm")</f><v>${note}</v></c>`,
       `<c r="B2" t="str"><f>A1&amp;"'s"</f><v>${count}${quote}s</v></c></row>`,
     ].join('');

@@ -19,7 +19,6 @@ import zipfile
 from collections import defaultdict
 from datetime import datetime, timedelta
 from decimal import Decimal
-from functools import cache, reduce
 from html import unescape
 from math import isclose
 from pathlib import Path
@@ -27,6 +26,10 @@ from posixpath import basename, join, normpath, split
 from typing import NamedTuple
 from xml.etree import ElementTree
 from xml.sax.saxutils import escape
+
+# The folder belongs to the application, so nothing may be left there.
+sys.dont_write_bytecode = True
+from affected_formulas import affected_formulas, order
 
 OFFICE_SUITES = [
     "soffice",
@@ -49,6 +52,8 @@ COLUMN = re.compile(r'<col\b(?=[^>]*\bmin="(\d+)")(?=[^>]*\bmax="(\d+)")([^>]*?)
 FORMULA = re.compile(r"<f[\s/>]")
 # Of the cells that share a formula, the first one has its text, and names all of them.
 SHARED_FORMULA = re.compile(r'<f\b(?=[^>]*\bt="shared")(?=([^>]*\bref=)?)[^>]*\bsi="(\d+)"')
+# Asks programs to calculate all formulas when they open the file.
+CALCULATION = re.compile(r'<calcPr\b[^>]*\bfullCalcOnLoad="(?:1|true)"')
 TODAY = re.compile(r"<f[^>]*>TODAY\(\)</f><v>(\d+)</v>")
 VALUE = re.compile(r"<v\b[^>]*?(?:/>|>(.*?)</v>)", re.S)
 TYPE = re.compile(r'\s+t="(\w+)"')
@@ -107,20 +112,18 @@ def main(source, target, *changes):
             number = int if look[2].isdecimal() else order
             first, last = sorted(map(number, (look[2], look[3] or look[2])))
             (rows if number is int else columns).update(dict.fromkeys(range(first, last + 1), number(look[4])))
-    parts, texts = corrected(source, wanted)
-    stored = results_in(source)
-    with tempfile.TemporaryDirectory() as folder:
-        before, after = Path(folder, "before.xlsx"), Path(folder, "after.xlsx")
-        today = last_day(source)
-        write(source, before, {}, {}, today)
-        write(source, after, parts, {}, today)
-        known, results = calculated(folder, before, after)
-    # A result counts if the office suite also finds those that the file had. It may not know each function.
-    results = {cell: new for cell, new in results.items() if is_same(known.get(cell), stored.get(cell))}
+    parts, texts, changed = corrected(source, wanted)
+    stored, formulas = results_in(source), formulas_in(source, parts)
+    affected = affected_formulas(formulas, changed, tables_in(source, parts))
+    results = {cell: None for cell in formulas if cell in affected or not stored.get(cell)}
+    program = next(filter(None, map(shutil.which, OFFICE_SUITES)), None)
+    if results and program:
+        known, new = calculated(program, source, parts, stored, formulas)
+        # A result counts if the office suite also finds those that the file had. It may not know each function.
+        results = {cell: new.get(cell) if is_same(known.get(cell), stored.get(cell)) else None for cell in results}
     write(source, target, parts, results)
-    now = results_in(target)
-    errors = {cell: new[1] for cell, new in now.items() if new and new[0] == "e" and new != stored.get(cell)}
-    missing = sum(result is None for result in now.values())
+    errors = {cell: new[1] for cell, new in results.items() if new and new[0] == "e" and new != stored.get(cell)}
+    missing = sum(result is None for result in results.values())
     print(f"Wrote {target}.")
     if texts:
         print(
@@ -164,8 +167,10 @@ def parts_of(package, place):
 
 
 def corrected(file, wanted):
-    """Returns the parts of the file that change, and the digits, days, times and shares that became texts."""
-    parts, texts = {}, {}
+    """Returns the parts of the file that change, the digits, days, times and shares that became texts, and the cells that
+    hold something else now.
+    """
+    parts, texts, changed = {}, {}, set()
     with zipfile.ZipFile(file) as package:
         book = Book(package)
         for place, sheet in sheets_of(file).items():
@@ -196,11 +201,13 @@ def corrected(file, wanted):
                     sys.exit(f"Other cells share the formula of {name}{row}. Change it in a spreadsheet program.")
                 attributes, content = book.changed_cell(value, look, own)
                 cells[row][column] = f'<c r="{name}{row}"{attributes}>{content}</c>'
+                if "<f>" in content or book.held_by(Cell(attributes, content)) != book.held_by(own):
+                    changed.add((sheet, name, row))
                 is_text = "inlineStr" in attributes and value and WRITTEN_NUMBER.fullmatch(value)
                 if is_text and not WRITTEN_NUMBER.fullmatch(book.held_by(look)[0]):
                     texts[sheet, name, row] = value
             parts[place] = with_cells(with_widths(xml, columns, there), there, cells)
-    return parts, texts
+    return parts, texts, changed
 
 
 def cells_in(xml):
@@ -291,7 +298,7 @@ class Book:
         """Returns the text and the number that a cell holds, of which at least one is empty."""
         kind, value = TYPE.search(cell.attributes), re.sub(r"(?s)<f\b.*?</f>|<[^>]*>", "", cell.content).strip()
         if not kind or kind[1] in ("n", "b"):
-            return "", value
+            return "", value.removesuffix(".0")
         return self.texts.get(value, "") if kind[1] == "s" else value, ""
 
     def shows_time(self, cell):
@@ -375,20 +382,41 @@ def style_of(cell):
 
 def results_in(file):
     """Returns the type and the text of what each formula has calculated, or nothing in their place."""
-    results = {}
+    with zipfile.ZipFile(file) as package:
+        # Scripts write 0 as the result of each formula then.
+        is_open = CALCULATION.search(package.read("xl/workbook.xml").decode())
+    results = {cell: result_in(*formula) for cell, formula in formulas_in(file).items()}
+    return {cell: None if is_open and result == ("", "0") else result for cell, result in results.items()}
+
+
+def formulas_in(file, parts={}):
+    """Returns the attributes and the content of each cell that is calculated, with these parts in place of the file's."""
+    formulas = {}
     with zipfile.ZipFile(file) as package:
         for place, sheet in sheets_of(file).items():
-            xml = package.read(place).decode()
+            xml = parts.get(place) or package.read(place).decode()
             arrays = ARRAY.findall(xml)
             for before, column, row, after, content in CELL.findall(xml):
                 if FORMULA.search(content) or is_filled(arrays, column, row):
-                    results[sheet, column, int(row)] = result_in(before + after, content)
-    return results
+                    formulas[sheet, column, int(row)] = before + after, content
+    return formulas
+
+
+def tables_in(file, parts):
+    """Returns the place of each table by its name."""
+    tables = {}
+    with zipfile.ZipFile(file) as package:
+        for place, sheet in sheets_of(file).items():
+            for _, kind, part in parts_of(package, place):
+                if kind == "table" and part in package.namelist():
+                    table = ElementTree.fromstring(parts.get(part) or package.read(part))
+                    tables[table.get("displayName", "")] = sheet, table.get("ref")
+    return tables
 
 
 def result_in(attributes, content):
     kind, value = TYPE.search(attributes), VALUE.search(content)
-    kind, text = kind and kind[1], value and unescape(value[1] or "")
+    kind, text = kind[1] if kind else "", value and unescape(value[1] or "")
     # An empty text is a result, as in IF(A1="","",A1). The office suite's numbers of shared texts mean nothing here.
     return (kind, text) if (text or (value and kind == "str")) and kind != "s" else None
 
@@ -400,26 +428,31 @@ def is_filled(arrays, column, row):
     )
 
 
-def calculated(folder, *files):
-    program = next(filter(None, map(shutil.which, OFFICE_SUITES)), None)
-    if not program:
-        return [{} for _ in files]
-    options = [f"-env:UserInstallation={Path(folder, 'profile').as_uri()}", "--headless", "--convert-to", "xlsx"]
-    output = Path(folder, "calculated")
-    subprocess.run([program, *options, "--outdir", output, *files], capture_output=True)
-    return [results_in(output / file.name) if (output / file.name).exists() else {} for file in files]
+def calculated(program, source, parts, before, after):
+    """Returns what the office suite finds for the formulas before and after the correction."""
+    with tempfile.TemporaryDirectory() as folder:
+        files, today = [Path(folder, "before.xlsx"), Path(folder, "after.xlsx")], last_day(source)
+        write(source, files[0], {}, dict.fromkeys(before), today)
+        write(source, files[1], parts, dict.fromkeys(after), today)
+        options = [f"-env:UserInstallation={Path(folder, 'profile').as_uri()}", "--headless", "--convert-to", "xlsx"]
+        output = Path(folder, "calculated")
+        subprocess.run([program, *options, "--outdir", output, *files], capture_output=True)
+        return [results_in(output / file.name) if (output / file.name).exists() else {} for file in files]
 
 
 def is_same(result, stored):
-    if not result or not stored:
-        return not stored
+    if not stored:
+        # Not if the office suite doesn't know the function.
+        return result != ("e", "#NAME?")
+    if not result:
+        return False
     if NUMBER.fullmatch(result[1]) and NUMBER.fullmatch(stored[1]):
         return isclose(float(result[1]), float(stored[1]), rel_tol=1e-9, abs_tol=1e-9)
     return result == stored
 
 
 def write(source, target, parts, results, today="TODAY()"):
-    """Writes the file with its changed parts, and with these results in place of those that its formulas had."""
+    """Writes the file with its changed parts, and with these results of formulas. Others keep theirs."""
     sheets = sheets_of(source)
     with zipfile.ZipFile(source) as package, zipfile.ZipFile(target, "w", zipfile.ZIP_DEFLATED) as copy:
         for entry in package.infolist():
@@ -439,25 +472,19 @@ def write(source, target, parts, results, today="TODAY()"):
 
 
 def with_results(xml, results):
-    arrays = ARRAY.findall(xml)
-
     def cell(match):
         before, column, row, after, content = match.groups()
-        if not (FORMULA.search(content or "") or is_filled(arrays, column, row)):
-            return match[0]
-        kind, value = results.get((column, int(row))) or (None, None)
-        kind = f' t="{kind}"' if kind else ""
+        attributes = f'{before}r="{column}{row}"{after}'
+        if (column, int(row)) not in results:
+            # A 0 without a type isn't taken for a result, because the file asks for a new calculation.
+            is_untyped = FORMULA.search(content or "") and not TYPE.search(attributes)
+            return f'<c{attributes} t="n">{content}</c>' if is_untyped else match[0]
+        kind, value = results[column, int(row)] or ("", None)
+        kind = f' t="{kind or "n"}"' if value is not None else ""
         value = "" if value is None else f"<v>{escape(value)}</v>"
-        attributes = f'{TYPE.sub("", before)}r="{column}{row}"{TYPE.sub("", after)}{kind}'
-        return f'<c{attributes}>{VALUE.sub("", content or "")}{value}</c>'
+        return f'<c{TYPE.sub("", attributes)}{kind}>{VALUE.sub("", content or "")}{value}</c>'
 
     return CELL.sub(cell, xml)
-
-
-@cache
-def order(column):
-    """Returns 1 for A, and 27 for AA."""
-    return reduce(lambda number, letter: 26 * number + ord(letter) - 64, column, 0)
 
 
 def letters(number):
