@@ -49,12 +49,18 @@ test.skipIf(!hasPythonLibraries)('a corrected workbook keeps everything but the 
     '<row r="3"><c r="A3" t="str"><f>IF(B1&gt;5,"busy","calm")</f><v>calm</v></c></row>',
   ];
   const chart = '<c:numRef><c:f>Counts!$A$1</c:f><c:numCache><c:v>7</c:v></c:numCache></c:numRef>';
-  const parts = { ...workbook(...rows), 'xl/drawings/drawing1.xml': '<a text="box"/>', 'xl/charts/chart1.xml': chart };
+  const parts = {
+    ...workbook(...rows),
+    '[Content_Types].xml': '<Types><Override PartName="/xl/calcChain.xml"></Override></Types>',
+    'xl/drawings/drawing1.xml': '<a text="box"/>',
+    'xl/charts/chart1.xml': chart,
+  };
   const changes = ['Counts 2026!A1=North & south', 'Counts 2026!B1=50', 'Counts 2026!A2==C1*2'];
   const corrected = correct(parts, changes);
   expect(corrected.report).toContain('2 formulas have no result');
   expect(corrected.parts).toEqual({
     ...parts,
+    '[Content_Types].xml': '<Types></Types>',
     'xl/workbook.xml': parts['xl/workbook.xml'].replace('<calcPr', '<calcPr fullCalcOnLoad="1"'),
     'xl/charts/chart1.xml': '<c:numRef><c:f>Counts!$A$1</c:f></c:numRef>',
     'xl/worksheets/sheet1.xml': sheet(

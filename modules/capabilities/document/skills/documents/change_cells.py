@@ -84,7 +84,7 @@ CHARACTER = re.compile("_x([0-9A-Fa-f]{4})_")
 # Charts store the values that they show. Without these, they read them from the cells.
 CHART_VALUES = re.compile(r"(<c:f>[^<\[]*</c:f>)\s*<c:(num|str)Cache>.*?</c:\2Cache>", re.S)
 # The order in which formulas are calculated names each of them. It is made anew if it is missing.
-CALCULATION_ORDER = re.compile(r"<(?:Override|Relationship)\b[^>]*calcChain[^>]*>")
+CALCULATION_ORDER = re.compile(r"<(Override|Relationship)\b[^>]*calcChain[^>]*>(?:\s*</\1>)?")
 
 
 class Cell(NamedTuple):
@@ -238,7 +238,8 @@ def looks_in(there, values, rows, columns):
 def changed_table(xml, sheet, values, rows, there):
     """Returns a table along with the new rows right below it that take the look of its own."""
     table = ElementTree.fromstring(xml)
-    left, top, right, bottom = re.fullmatch(r"([A-Z]+)(\d+):([A-Z]+)(\d+)", table.get("ref")).groups()
+    corners = re.findall(r"([A-Z]+)(\d+)", table.get("ref"))
+    (left, top), (right, bottom) = corners[0], corners[-1]
     columns, last = range(order(left), order(right) + 1), int(bottom)
     headings, totals = int(table.get("headerRowCount", 1)), int(table.get("totalsRowCount", 0))
     for column, heading in zip(columns, table.findall(".//{*}tableColumn") if headings else []):
@@ -256,7 +257,7 @@ def changed_table(xml, sheet, values, rows, there):
                     "there. Ask the user to insert a row into the table in a spreadsheet program."
                 )
             last = row
-    return xml.replace(f'ref="{table.get("ref")}"', f'ref="{left}{top}:{right}{last}"')
+    return xml.replace(f'ref="{table.get("ref")}"', f'ref="{left}{top}:{right}{last}"') if last > int(bottom) else xml
 
 
 class Book:
