@@ -381,12 +381,14 @@ def style_of(cell):
     return int(style[1]) if style else 0
 
 
-def results_in(file):
+def results_in(file, original=None):
     """Returns the type and the text of what each formula has calculated, or nothing in their place."""
+    # The office suite renames some sheets, such as "sheet1", but keeps their order.
+    names = dict(zip(sheets_of(file).values(), sheets_of(original or file).values()))
     with zipfile.ZipFile(file) as package:
         # Scripts write 0 as the result of each formula then.
         is_open = CALCULATION.search(package.read("xl/workbook.xml").decode())
-    results = {cell: result_in(*formula) for cell, formula in formulas_in(file).items()}
+    results = {(names.get(sheet), *cell): result_in(*formula) for (sheet, *cell), formula in formulas_in(file).items()}
     return {cell: None if is_open and result == ("", "0") else result for cell, result in results.items()}
 
 
@@ -438,7 +440,7 @@ def calculated(program, source, parts, before, after):
         options = [f"-env:UserInstallation={Path(folder, 'profile').as_uri()}", "--headless", "--convert-to", "xlsx"]
         output = Path(folder, "calculated")
         subprocess.run([program, *options, "--outdir", output, *files], capture_output=True)
-        return [results_in(output / file.name) if (output / file.name).exists() else {} for file in files]
+        return [results_in(output / file.name, source) if (output / file.name).exists() else {} for file in files]
 
 
 def is_same(result, stored):
