@@ -45,7 +45,7 @@ function correct(parts: Record<string, string>, changes: string[]) {
 
 test.skipIf(!hasPythonLibraries)('a corrected workbook keeps everything but the cells, and no old values', () => {
   const rows = [
-    '<row r="1"><c r="A1" s="4" t="s"><v>0</v></c><c r="C1"><v>7</v></c></row>',
+    '<row r="1"><c r="A1" s="4" t="s"><v>0</v></c><c r="C1"><v>7</v></c><c r="D1" s="5"><v>7</v></c></row>',
     '<row r="3"><c r="A3" t="str"><f>IF(B1&gt;5,"busy","calm")</f><v>calm</v></c></row>',
   ];
   const chart = '<c:numRef><c:f>Counts!$A$1</c:f><c:numCache><c:v>7</c:v></c:numCache></c:numRef>';
@@ -55,7 +55,7 @@ test.skipIf(!hasPythonLibraries)('a corrected workbook keeps everything but the 
     'xl/drawings/drawing1.xml': '<a text="box"/>',
     'xl/charts/chart1.xml': chart,
   };
-  const changes = ['Counts 2026!A1=North & south', 'Counts 2026!B1=50', 'Counts 2026!A2==C1*2'];
+  const changes = ['Counts 2026!A1=North & south', 'Counts 2026!B1=50', 'Counts 2026!D1=', 'Counts 2026!A2==C1*2'];
   const corrected = correct(parts, changes);
   expect(corrected.report).toContain('2 formulas have no result');
   expect(corrected.parts).toEqual({
@@ -65,7 +65,7 @@ test.skipIf(!hasPythonLibraries)('a corrected workbook keeps everything but the 
     'xl/charts/chart1.xml': '<c:numRef><c:f>Counts!$A$1</c:f></c:numRef>',
     'xl/worksheets/sheet1.xml': sheet(
       '<row r="1"><c r="A1" s="4" t="inlineStr"><is><t xml:space="preserve">North &amp; south</t></is></c>',
-      '<c r="B1"><v>50</v></c><c r="C1"><v>7</v></c></row>',
+      '<c r="B1"><v>50</v></c><c r="C1"><v>7</v></c><c r="D1" s="5"></c></row>',
       '<row r="2"><c r="A2"><f>C1*2</f></c></row>',
       '<row r="3"><c r="A3"><f>IF(B1&gt;5,"busy","calm")</f></c></row>',
     ),

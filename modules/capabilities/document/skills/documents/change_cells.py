@@ -335,6 +335,9 @@ def new_content(value, number):
         return "", f"<v>{str(number).removesuffix('.0')}</v>"
     if value.startswith("="):
         return "", f"<f>{escape(FUNCTION.sub(marked, value[1:]))}</f>"
+    # An empty text isn't 0 for formulas, but an error.
+    if not value:
+        return "", ""
     return ' t="inlineStr"', f'<is><t xml:space="preserve">{escape(value)}</t></is>'
 
 
