@@ -161,7 +161,8 @@ test.skipIf(!hasPythonLibraries)('a new day above the totals looks like a day, a
   const sums = '<c r="B2" s="3"><f t="shared" ref="B2:C2" si="0">SUM(B1)</f></c><c r="C2"><f t="shared" si="0"/></c>';
   const [above, beside] = ['<c r="D1" s="2"><v>0.5</v></c>', '<c r="D2"><v>12</v></c>'];
   const parts = workbook(`${day}${above}</row>`, `${total(2)}${sums}${beside}</row>`);
-  const xml = parts['xl/worksheets/sheet1.xml'].replace('<sheetData>', columns(1));
+  const size = (end: string) => `<dimension ref="A1:${end}"/>`;
+  const xml = parts['xl/worksheets/sheet1.xml'].replace('<sheetData>', size('D2') + columns(1));
   // A count that somebody types below a time doesn't become one.
   const changes = ['3=2', '2=1', 'A2=2026-11-18', 'B2=9', 'C2=1412', 'A3=Total', 'F=A'];
   const corrected = correct(
@@ -173,7 +174,7 @@ test.skipIf(!hasPythonLibraries)('a new day above the totals looks like a day, a
       `${day}${above}<c r="F1" s="1"></c></row>`,
       `<row r="2"><c r="A2" s="1"><v>46344</v></c><c r="B2" s="3"><v>9</v></c><c r="C2"${text('1412')}${beside}<c r="F2" s="1"></c></row>`,
       `${total(3)}<c r="B3" s="3"></c><c r="F3" s="3"></c></row>`,
-    ).replace('<sheetData>', columns(1, 6)),
+    ).replace('<sheetData>', size('F3') + columns(1, 6)),
   );
   expect(corrected.report).not.toContain('1412');
 });

@@ -29,7 +29,7 @@ from xml.sax.saxutils import escape
 
 # The folder belongs to the application, so nothing may be left there.
 sys.dont_write_bytecode = True
-from affected_formulas import affected_formulas, order
+from affected_formulas import CORNER, affected_formulas, order
 
 OFFICE_SUITES = [
     "soffice",
@@ -49,6 +49,7 @@ ROW = re.compile(r'<row\b[^>]*?\br="(\d+)"[^>]*?(?:/>|>(.*?)</row>)', re.S)
 ROWS = re.compile(r"(<sheetData\b[^>]*?)(?:/>|>.*</sheetData>)", re.S)
 CELL = re.compile(r'<c\b([^>]*?)\br="([A-Z]+)(\d+)"([^>]*?)(?:/>|>(.*?)</c>)', re.S)
 COLUMN = re.compile(r'<col\b(?=[^>]*\bmin="(\d+)")(?=[^>]*\bmax="(\d+)")([^>]*?)/?>')
+SIZE = re.compile(r'<dimension ref="([A-Z]+\d+(?::[A-Z]+\d+)?)"')
 FORMULA = re.compile(r"<f[\s/>]")
 # Of the cells that share a formula, the first one has its text, and names all of them.
 SHARED_FORMULA = re.compile(r'<f\b(?=[^>]*\bt="shared")(?=([^>]*\bref=)?)[^>]*\bsi="(\d+)"')
@@ -206,7 +207,7 @@ def corrected(file, wanted):
                 is_text = "inlineStr" in attributes and value and WRITTEN_NUMBER.fullmatch(value)
                 if is_text and not WRITTEN_NUMBER.fullmatch(book.held_by(look)[0]):
                     texts[sheet, name, row] = value
-            parts[place] = with_cells(with_widths(xml, columns, there), there, cells)
+            parts[place] = with_cells(with_size(with_widths(xml, columns, there), cells), there, cells)
     return parts, texts, changed
 
 
@@ -238,7 +239,7 @@ def looks_in(there, values, rows, columns):
 def changed_table(xml, sheet, values, rows, there):
     """Returns a table along with the new rows right below it that take the look of its own."""
     table = ElementTree.fromstring(xml)
-    corners = re.findall(r"([A-Z]+)(\d+)", table.get("ref"))
+    corners = CORNER.findall(table.get("ref"))
     (left, top), (right, bottom) = corners[0], corners[-1]
     columns, last = range(order(left), order(right) + 1), int(bottom)
     headings, totals = int(table.get("headerRowCount", 1)), int(table.get("totalsRowCount", 0))
@@ -361,6 +362,17 @@ def with_widths(xml, columns, there):
             widths = sorted(entry for entry in left + new + right if entry[0] <= entry[1])
     entries = "".join(f'<col min="{first}" max="{last}"{width}/>' for first, last, width in widths)
     return re.sub(r"(?s)<cols>.*?</cols>", entries and f"<cols>{entries}</cols>", xml, count=1) if columns else xml
+
+
+def with_size(xml, cells):
+    """Returns the sheet with a stored size that includes these cells. Some programs read nothing beyond it."""
+    size = SIZE.search(xml)
+    if not size:
+        return xml
+    ends = [(int(row), order(column)) for column, row in CORNER.findall(size[1])]
+    rows, columns = zip(*ends, *((row, column) for row in cells for column in cells[row]))
+    area = f"{letters(min(columns))}{min(rows)}:{letters(max(columns))}{max(rows)}"
+    return xml.replace(size[0], f'<dimension ref="{area}"', 1)
 
 
 def with_cells(xml, there, cells):
