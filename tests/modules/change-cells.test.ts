@@ -164,7 +164,7 @@ test.skipIf(!hasPythonLibraries)('a new day above the totals looks like a day, a
   const size = (end: string) => `<dimension ref="A1:${end}"/>`;
   const xml = parts['xl/worksheets/sheet1.xml'].replace('<sheetData>', size('D2') + columns(1));
   // A count that somebody types below a time doesn't become one.
-  const changes = ['3=2', '2=1', 'A2=2026-11-18', 'B2=9', 'C2=1412', 'A3=Total', 'F=A'];
+  const changes = ['3=2', '2=1', 'A2=2026-11-18', 'B2=9', 'C2=1412', 'A3=Total', 'F=A', 'B4:C4=A1', 'B4==MAX(A1:A2)'];
   const corrected = correct(
     { ...parts, 'xl/worksheets/sheet1.xml': xml, 'xl/styles.xml': styles(['yyyy-mm-dd', 'hh:mm', '0']) },
     changes.map((change) => `Counts 2026!${change}`),
@@ -174,7 +174,8 @@ test.skipIf(!hasPythonLibraries)('a new day above the totals looks like a day, a
       `${day}${above}<c r="F1" s="1"></c></row>`,
       `<row r="2"><c r="A2" s="1"><v>46344</v></c><c r="B2" s="3"><v>9</v></c><c r="C2"${text('1412')}${beside}<c r="F2" s="1"></c></row>`,
       `${total(3)}<c r="B3" s="3"></c><c r="F3" s="3"></c></row>`,
-    ).replace('<sheetData>', size('F3') + columns(1, 6)),
+      '<row r="4"><c r="B4" s="1"><f>MAX(A1:A2)</f></c><c r="C4" s="1"></c></row>',
+    ).replace('<sheetData>', size('F4') + columns(1, 6)),
   );
   expect(corrected.report).not.toContain('1412');
 });

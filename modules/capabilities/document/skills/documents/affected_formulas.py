@@ -26,10 +26,10 @@ END = re.compile(r"(\$?[A-Z]+)?(\$?\d+)?")
 def affected_formulas(formulas, changed, tables):
     """Returns the changed cells, and all that are calculated from them or from what can't be told.
 
-    Cells are given as ("Counts", "B", 3), formulas by the attributes and the content of their cells, and tables as ("Counts", "A1:C9") by their
-    names.
+    Cells are given as ("Counts", "B", 3), formulas as the attributes and the content of their cells, and tables as
+    ("Counts", "A1:C9") by their names.
     """
-    # Sheets are divided into blocks of 1, 2, 4, 8 … rows and columns. An area consists of few of them, however large it is.
+    # Sheets are divided into blocks of 1, 2, 4, 8 … rows and columns. Even large areas consist of few of them.
     readers, sizes = defaultdict(list), defaultdict(set)
     tables = {name.upper(): table for name, table in tables.items()}
     affected, waiting, shared = set(changed), list(changed), {}
@@ -53,7 +53,7 @@ def affected_formulas(formulas, changed, tables):
 
 
 def areas_read(cell, content, shared, tables):
-    """Returns the sheet, the rows and the columns of each area that a formula reads, or nothing if that can't be told."""
+    """Returns the sheet, rows and columns of each area that a formula reads, or nothing if that can't be told."""
     sheet, column, row = cell
     text, group = TEXT.search(content), SHARED.search(content)
     if not text or 't="array"' in text[0]:

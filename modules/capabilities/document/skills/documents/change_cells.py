@@ -7,6 +7,10 @@ take the look of another one:
 
     change_cells.py original.xlsx corrected.xlsx "Counts!8=7" "Counts!A8=2026-11-18" "Counts!F=E" "Counts!F1=Trucks"
 
+So can single cells:
+
+    change_cells.py original.xlsx corrected.xlsx "Counts!B12:B12=A7" "Counts!B12==MAX(A2:A8)"
+
 Libraries that write whole workbooks lose what they don't know, such as text boxes, shapes and sparklines.
 """
 
@@ -20,6 +24,7 @@ from collections import defaultdict
 from datetime import datetime, timedelta
 from decimal import Decimal
 from html import unescape
+from itertools import product
 from math import isclose
 from pathlib import Path
 from posixpath import basename, join, normpath, split
@@ -39,6 +44,8 @@ OFFICE_SUITES = [
 CHANGE = re.compile(r"(.+?)!([A-Z]{1,3})([1-9]\d*)=(.*)", re.S)
 LINE = r"([1-9]\d*|[A-Z]{1,3})"
 LOOK = re.compile(rf"(.+?)!(?=[\d:=]+\Z|[A-Z:=]+\Z){LINE}(?::{LINE})?={LINE}")
+PLACE = r"[A-Z]{1,3}[1-9]\d*"
+CELL_LOOK = re.compile(rf"(.+?)!({PLACE}:{PLACE}={PLACE})")
 NUMBER = re.compile(r"-?\d+(\.\d+)?([eE][-+]?\d+)?")
 SHARE = re.compile(r"-?\d+(\.\d+)?%")
 DAY = re.compile(r"\d{4}-\d\d-\d\d([ T]\d\d:\d\d(:\d\d)?)?")
@@ -99,20 +106,25 @@ class Cell(NamedTuple):
 def main(source, target, *changes):
     if Path(target).exists():
         sys.exit(f"{target} exists already. Choose another name.")
-    # The new values of each sheet, and its rows and columns that take the look of others.
-    wanted = {sheet: ({}, {}, {}) for sheet in sheets_of(source).values()}
+    # The new values of each sheet, and its rows, columns and cells that take the look of others.
+    wanted = {sheet: ({}, {}, {}, {}) for sheet in sheets_of(source).values()}
     for change in changes:
-        cell, look = CHANGE.fullmatch(change), LOOK.fullmatch(change)
-        sheet = (cell or look or sys.exit(f"Write {change} as Sheet!B3=50, or as Sheet!8=7 for the look of a row."))[1]
+        cell, look, single = (form.fullmatch(change) for form in (CHANGE, LOOK, CELL_LOOK))
+        if not (cell or look or single):
+            sys.exit(f"Write {change} as Sheet!B3=50, or as Sheet!8=7 or Sheet!B3:B5=A3 for the look of a row or cell.")
+        sheet = (cell or look or single)[1]
         if sheet not in wanted:
             sys.exit(f"There is no sheet {sheet}, but {', '.join(wanted)}.")
-        values, rows, columns = wanted[sheet]
+        values, rows, columns, cells = wanted[sheet]
         if cell:
             values[int(cell[3]), order(cell[2])] = cell[4]
+        elif single:
+            first, last, other = ((int(row), order(column)) for column, row in CORNER.findall(single[2]))
+            cells.update(dict.fromkeys(product(*map(lines_between, first, last)), other))
         else:
             number = int if look[2].isdecimal() else order
-            first, last = sorted(map(number, (look[2], look[3] or look[2])))
-            (rows if number is int else columns).update(dict.fromkeys(range(first, last + 1), number(look[4])))
+            lines = lines_between(number(look[2]), number(look[3] or look[2]))
+            (rows if number is int else columns).update(dict.fromkeys(lines, number(look[4])))
     parts, texts, changed = corrected(source, wanted)
     stored, formulas = results_in(source), formulas_in(source, parts)
     affected = affected_formulas(formulas, changed, tables_in(source, parts))
@@ -135,6 +147,10 @@ def main(source, target, *changes):
         print(f"These formulas read an error now: {listed(errors)}. Correct them, or the cells to which they refer.")
     if missing:
         print(f"{missing} formulas have no result until a spreadsheet program has saved the file. Tell the user.")
+
+
+def lines_between(first, last):
+    return range(min(first, last), max(first, last) + 1)
 
 
 def listed(cells):
@@ -168,8 +184,8 @@ def parts_of(package, place):
 
 
 def corrected(file, wanted):
-    """Returns the parts of the file that change, the digits, days, times and shares that became texts, and the cells that
-    hold something else now.
+    """Returns the parts of the file that change, the digits, days, times and shares that became texts, and the cells
+    that hold something else now.
     """
     parts, texts, changed = {}, {}, set()
     with zipfile.ZipFile(file) as package:
@@ -180,8 +196,8 @@ def corrected(file, wanted):
                 sys.exit("This workbook has a what-if table. Change it in a spreadsheet program.")
             if re.search(r'<\w+:sheetData|<row\b(?![^>]*\br=")|<c(?![^>]*\br=")[\s>]', xml):
                 sys.exit("This file is written in an unusual way. Change it in a spreadsheet program.")
-            values, rows, columns = wanted[sheet]
-            if not (values or rows or columns):
+            values, rows, columns, looks = wanted[sheet]
+            if not any(wanted[sheet]):
                 continue
             if not ROWS.search(xml):
                 sys.exit(f"{sheet} has no cells.")
@@ -191,7 +207,7 @@ def corrected(file, wanted):
             for _, kind, part in parts_of(package, place):
                 if kind == "table" and part in package.namelist():
                     parts[part] = changed_table(package.read(part).decode(), sheet, values, rows, there)
-            for (row, column), look in looks_in(there, values, rows, columns).items():
+            for (row, column), look in looks_in(there, values, rows, columns, looks).items():
                 value, own = values.get((row, column)), there[row].get(column, Cell())
                 # What stands beside a new row keeps its look: 12 sites would read 1200% below a share.
                 if value is None and (own.content or style_of(look) == style_of(own)):
@@ -219,7 +235,7 @@ def cells_in(xml):
     return rows
 
 
-def looks_in(there, values, rows, columns):
+def looks_in(there, values, rows, columns, single):
     """Returns for each cell the one whose look it gets: itself, or one in another row or column."""
     looks = defaultdict(dict, {row: dict(cells) for row, cells in there.items()})
     for row, other in sorted(rows.items()):
@@ -231,6 +247,10 @@ def looks_in(there, values, rows, columns):
             look = before.get(other) or cells.get(other)
             if look:
                 cells[column] = look
+    for (row, column), (other_row, other) in single.items():
+        look = there[other_row].get(other) or looks[other_row].get(other)
+        if look:
+            looks[row][column] = look
     for row, column in values:
         looks[row].setdefault(column, Cell())
     return {(row, column): look for row, cells in looks.items() for column, look in cells.items()}
@@ -408,7 +428,7 @@ def results_in(file, original=None):
 
 
 def formulas_in(file, parts={}):
-    """Returns the attributes and the content of each cell that is calculated, with these parts in place of the file's."""
+    """Returns the attributes and the content of each calculated cell, with these parts in place of the file's own."""
     formulas = {}
     with zipfile.ZipFile(file) as package:
         for place, sheet in sheets_of(file).items():
