@@ -296,10 +296,10 @@ test('Office files can be viewed, searched and copied from, and their links lead
   const relation = (type: string, target: string) =>
     `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId1" Type="${RELATIONSHIPS}/${type}" Target="${target}"/></Relationships>`;
   const drawn = 'http://schemas.openxmlformats.org/drawingml/2006';
-  // A chart that only refers to its cells, beside an empty list of values. Its names take two columns, its axis counts in thousands, and the last row is hidden.
+  // A chart that only refers to its cells, beside an empty list of values. Its names take two columns, its title is a day, its axis counts in thousands, and the last row is hidden.
   const series = (first: string, last = first) =>
     `<numRef><f>'延误 >60 s'!$${first}$1:$${last}$4</f><numCache/></numRef>`;
-  const chart = `<barChart><barDir val="col"/><ser><idx val="0"/><order val="0"/><dLbls><showVal val="1"/></dLbls><cat>${series('B', 'C')}</cat><val>${series('A')}</val></ser><axId val="1"/><axId val="2"/></barChart><catAx><axId val="1"/><crossAx val="2"/></catAx><valAx><axId val="2"/><crossAx val="1"/><dispUnits><builtInUnit val="thousands"/></dispUnits></valAx>`;
+  const chart = `<barChart><barDir val="col"/><ser><idx val="0"/><order val="0"/><tx><strRef><f>汇总!$A$3</f></strRef></tx><dLbls><showVal val="1"/></dLbls><cat>${series('B', 'C')}</cat><val>${series('A')}</val></ser><axId val="1"/><axId val="2"/></barChart><catAx><axId val="1"/><crossAx val="2"/></catAx><valAx><axId val="2"/><crossAx val="1"/><dispUnits><builtInUnit val="thousands"/></dispUnits></valAx>`;
   const words = (text: string) =>
     `<sp><nvSpPr><cNvPr id="2" name=""/><cNvSpPr/></nvSpPr><spPr/><txBody><a:bodyPr/><a:p><a:r><a:t>${text}</a:t></a:r></a:p></txBody></sp>`;
   const anchored = (shape: string) =>
@@ -312,13 +312,13 @@ test('Office files can be viewed, searched and copied from, and their links lead
     anchored(alternative('<graphicFrame><chart/></graphicFrame>', words('Outdated')));
   writeOfficeFile('table.xlsx', {
     'xl/workbook.xml': `<workbook ${spreadsheet} xmlns:r="${RELATIONSHIPS}"><sheets><sheet name="汇总" sheetId="1" r:id="rId1"/><sheet name="延误 >60 s" sheetId="2" r:id="rId2"/></sheets></workbook>`,
-    'xl/worksheets/sheet1.xml': `<worksheet ${spreadsheet}><sheetViews><sheetView><pane ySplit="1" state="frozen"/></sheetView></sheetViews><sheetData><row r="1"><c r="A1"><v>1234567890</v></c></row><row r="2"><c r="A2" s="1" t="inlineStr"><is><t>早高峰 The queue reaches back to the school every morning 延误增加</t></is></c></row></sheetData><drawing xmlns:r="${RELATIONSHIPS}" r:id="rId1"/></worksheet>`,
+    'xl/worksheets/sheet1.xml': `<worksheet ${spreadsheet}><sheetViews><sheetView><pane ySplit="1" state="frozen"/></sheetView></sheetViews><sheetData><row r="1"><c r="A1"><v>1234567890</v></c></row><row r="2"><c r="A2" s="1" t="inlineStr"><is><t>早高峰 The queue reaches back to the school every morning 延误增加</t></is></c></row><row r="3"><c r="A3" s="2"><v>46342</v></c></row></sheetData><drawing xmlns:r="${RELATIONSHIPS}" r:id="rId1"/></worksheet>`,
     'xl/worksheets/_rels/sheet1.xml.rels': relation('drawing', '../drawings/drawing1.xml').replace(
       '</',
       `<Relationship Id="rId2" Type="${RELATIONSHIPS}/comments" Target="../Comments1.xml"/></`,
     ),
     'xl/comments1.xml': `<comments ${spreadsheet}><commentList><comment ref="A2"><text><t>Counted twice</t></text></comment></commentList></comments>`,
-    'xl/styles.xml': `<styleSheet ${spreadsheet}><fonts><font><sz val="11"/></font></fonts><cellXfs><xf/><xf><alignment wrapText="1"/></xf></cellXfs></styleSheet>`,
+    'xl/styles.xml': `<styleSheet ${spreadsheet}><fonts><font><sz val="11"/></font></fonts><cellXfs><xf/><xf><alignment wrapText="1"/></xf><xf numFmtId="14"/></cellXfs></styleSheet>`,
     'xl/worksheets/sheet2.xml': `<worksheet ${spreadsheet}><sheetData>${rows}</sheetData><drawing xmlns:r="${RELATIONSHIPS}" r:id="rId1"/></worksheet>`,
     'xl/worksheets/_rels/sheet2.xml.rels': relation('drawing', '../drawings/drawing1.xml'),
     'xl/drawings/drawing1.xml': `<wsDr xmlns="${drawn}/spreadsheetDrawing" xmlns:a="${drawn}/main"><oneCellAnchor><from><col>3</col><row>0</row></from><ext cx="3000000" cy="2000000"/><graphicFrame><nvGraphicFramePr><cNvPr id="1" name="Chart"/><cNvGraphicFramePr/></nvGraphicFramePr><a:graphic><a:graphicData uri="${drawn}/chart"><chart xmlns="${drawn}/chart" xmlns:r="${RELATIONSHIPS}" r:id="rId1"/></a:graphicData></a:graphic></graphicFrame></oneCellAnchor>${alternatives}</wsDr>`,
@@ -386,7 +386,9 @@ test('Office files can be viewed, searched and copied from, and their links lead
 
   await expect
     .poll(async () => decodeURIComponent((await table.locator('.sheet-drawing').getAttribute('src')) ?? ''))
-    .toMatch(/^(?!.*(?:路口 4|Outdated)).*路口 3\s早<.*>1234.562<.*"11pt"[^>]*>43 %<.*>Newer<.*This can’t be/s);
+    .toMatch(
+      /^(?!.*(?:路口 4|Outdated)).*>2026\/11\/16<.*路口 3\s早<.*>1234.562<.*"11pt"[^>]*>43 %<.*>Newer<.*This can’t be/s,
+    );
 
   const slides = await openFile(page, 'slides.pptx');
   await slides.frameLocator('iframe').getByText('滨江路走廊').waitFor();

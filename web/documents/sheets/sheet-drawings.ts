@@ -284,7 +284,7 @@ async function chartXml(content: Uint8Array<ArrayBuffer>, workbook: Workbook): P
       if (known?.textContent === 'General' && format) known.textContent = format;
       continue;
     }
-    const values = await workbook.valuesOf(sheet, area, isFiltered);
+    const values = await workbook.valuesOf(sheet, area, isFiltered, isText);
     if (reference.parentElement?.localName === 'cat' && area.left < area.right && area.top < area.bottom) {
       const plotted = cellsIn(reference.parentElement.parentElement?.querySelector('val f')?.textContent ?? '')?.area;
       const isAcross = plotted !== undefined && plotted.top === plotted.bottom;

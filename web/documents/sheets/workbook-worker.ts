@@ -38,10 +38,15 @@ export interface WorkbookCalls {
   cells(sheet: number, area: CellArea): Promise<readonly ShownCell[]>;
   find(query: string): Promise<readonly CellPlace[]>;
   /**
-   * Returns the values for a chart, row by row. Numbers stay numbers, and anything else becomes text. Rows and columns
-   * that are hidden can be left out, unless there are no others.
+   * Returns the values for a chart, row by row. Numbers stay numbers, unless all are wanted as texts, and anything else
+   * becomes text. Rows and columns that are hidden can be left out, unless there are no others.
    */
-  valuesOf(sheetName: string, area: CellArea, isHiddenLeftOut: boolean): Promise<readonly (number | string)[]>;
+  valuesOf(
+    sheetName: string,
+    area: CellArea,
+    isHiddenLeftOut: boolean,
+    isText?: boolean,
+  ): Promise<readonly (number | string)[]>;
   /** Whether some, but not all, rows or columns of an area are hidden. */
   isPartlyHidden(sheetName: string, area: CellArea): Promise<boolean>;
   /** Returns the number format of a cell as Excel writes it. */
@@ -111,7 +116,7 @@ const calls: WorkbookCalls = {
     }
     return places;
   },
-  async valuesOf(sheetName, { top, left, bottom, right }, isHiddenLeftOut) {
+  async valuesOf(sheetName, { top, left, bottom, right }, isHiddenLeftOut, isText) {
     const sheet = await (await book).sheetNamed(sheetName);
     const values: (number | string)[] = [];
     const columns = linesIn(left, right, isHiddenLeftOut ? sheet.widths : []);
@@ -119,7 +124,7 @@ const calls: WorkbookCalls = {
       const cells = new Map(sheet.cellsOf(row).map((cell) => [cell.column, cell]));
       for (const column of columns) {
         const cell = cells.get(column);
-        values.push(cell?.isFormula ? '' : (cell?.value ?? cell?.text ?? ''));
+        values.push(cell?.isFormula ? '' : ((isText ? undefined : cell?.value) ?? cell?.text ?? ''));
       }
     }
     return values;
