@@ -49,11 +49,12 @@ test.skipIf(!hasPythonLibraries)('a corrected workbook keeps everything but the 
     '<row r="3"><c r="A3" t="str"><f>IF(B1&gt;5,"busy","calm")</f><v>calm</v></c></row>',
   ];
   const chart = '<c:numRef><c:f>Counts!$A$1</c:f><c:numCache><c:v>7</c:v></c:numCache></c:numRef>';
+  const typedName = '<c:strRef><c:f>"Cars"</c:f><c:strCache><c:v>Cars</c:v></c:strCache></c:strRef>';
   const parts = {
     ...workbook(...rows),
     '[Content_Types].xml': '<Types><Override PartName="/xl/calcChain.xml"></Override></Types>',
     'xl/drawings/drawing1.xml': '<a text="box"/>',
-    'xl/charts/chart1.xml': chart,
+    'xl/charts/chart1.xml': chart + typedName,
   };
   const changes = ['Counts 2026!A1=North & south', 'Counts 2026!B1=50', 'Counts 2026!D1=', 'Counts 2026!A2==C1*2'];
   const corrected = correct(parts, changes);
@@ -62,7 +63,7 @@ test.skipIf(!hasPythonLibraries)('a corrected workbook keeps everything but the 
     ...parts,
     '[Content_Types].xml': '<Types></Types>',
     'xl/workbook.xml': parts['xl/workbook.xml'].replace('<calcPr', '<calcPr fullCalcOnLoad="1"'),
-    'xl/charts/chart1.xml': '<c:numRef><c:f>Counts!$A$1</c:f></c:numRef>',
+    'xl/charts/chart1.xml': `<c:numRef><c:f>Counts!$A$1</c:f></c:numRef>${typedName}`,
     'xl/worksheets/sheet1.xml': sheet(
       '<row r="1"><c r="A1" s="4" t="inlineStr"><is><t xml:space="preserve">North &amp; south</t></is></c>',
       '<c r="B1"><v>50</v></c><c r="C1"><v>7</v></c><c r="D1" s="5"></c></row>',

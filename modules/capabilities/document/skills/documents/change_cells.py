@@ -89,8 +89,8 @@ NEW_FUNCTIONS = set(
 )
 # How the names of a table's columns write line breaks.
 CHARACTER = re.compile("_x([0-9A-Fa-f]{4})_")
-# Charts store the values that they show. Without these, they read them from the cells.
-CHART_VALUES = re.compile(r"(<c:f>[^<\[]*</c:f>)\s*<c:(num|str)Cache>.*?</c:\2Cache>", re.S)
+# Charts store the values that they show. Without these, they read them from the cells, unless somebody has typed them.
+CHART_VALUES = re.compile(r'(<c:f>(?!"|&quot;)[^<\[]*</c:f>)\s*<c:(num|str)Cache>.*?</c:\2Cache>', re.S)
 # The order in which formulas are calculated names each of them. It is made anew if it is missing.
 CALCULATION_ORDER = re.compile(r"<(Override|Relationship)\b[^>]*calcChain[^>]*>(?:\s*</\1>)?")
 
