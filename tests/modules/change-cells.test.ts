@@ -155,7 +155,7 @@ test.skipIf(!hasPythonLibraries)(
 
 test.skipIf(!hasPythonLibraries)('a new day above the totals looks like a day, and a new column like another', () => {
   const columns = (...numbers: number[]) =>
-    `<cols>${numbers.map((number) => `<col min="${number}" max="${number}" width="14"/>`).join('')}</cols><sheetData>`;
+    `<cols>${numbers.map((number) => `<col min="${number}" max="${number}" width="14" customWidth="1"/>`).join('')}</cols><sheetData>`;
   const day = `<row r="1"><c r="A1" s="1"><v>46343</v></c><c r="B1" s="2"><v>0.5</v></c><c r="C1"${text('1411')}`;
   const total = (row: number) => `<row r="${row}"><c r="A${row}" s="3"${text('Total')}`;
   // Totals that were filled to the right share their formula.
@@ -165,7 +165,7 @@ test.skipIf(!hasPythonLibraries)('a new day above the totals looks like a day, a
   const size = (end: string) => `<dimension ref="A1:${end}"/>`;
   const xml = parts['xl/worksheets/sheet1.xml'].replace('<sheetData>', size('D2') + columns(1));
   // A count that somebody types below a time doesn't become one.
-  const changes = ['3=2', '2=1', 'A2=2026-11-18', 'B2=9', 'C2=1412', 'A3=Total', 'F=A', 'B4:C4=A1', 'B4==MAX(A1:A2)'];
+  const changes = ['3=2', '2=1', 'A2=2026-11-18', 'B2=9', 'C2=1412', 'A3=Total', 'F=A', 'B4:B5=A1', 'B4==MAX(A1:A2)'];
   const corrected = correct(
     { ...parts, 'xl/worksheets/sheet1.xml': xml, 'xl/styles.xml': styles(['yyyy-mm-dd', 'hh:mm', '0']) },
     changes.map((change) => `Counts 2026!${change}`),
@@ -175,8 +175,8 @@ test.skipIf(!hasPythonLibraries)('a new day above the totals looks like a day, a
       `${day}${above}<c r="F1" s="1"></c></row>`,
       `<row r="2"><c r="A2" s="1"><v>46344</v></c><c r="B2" s="3"><v>9</v></c><c r="C2"${text('1412')}${beside}<c r="F2" s="1"></c></row>`,
       `${total(3)}<c r="B3" s="3"></c><c r="F3" s="3"></c></row>`,
-      '<row r="4"><c r="B4" s="1"><f>MAX(A1:A2)</f></c><c r="C4" s="1"></c></row>',
-    ).replace('<sheetData>', size('F4') + columns(1, 6)),
+      '<row r="4"><c r="B4" s="1"><f>MAX(A1:A2)</f></c></row><row r="5"><c r="B5" s="1"></c></row>',
+    ).replace('<sheetData>', size('F5') + columns(1, 2, 6)),
   );
   expect(corrected.report).not.toContain('1412');
 });

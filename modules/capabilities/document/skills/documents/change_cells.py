@@ -56,6 +56,7 @@ ROW = re.compile(r'<row\b[^>]*?\br="(\d+)"[^>]*?(?:/>|>(.*?)</row>)', re.S)
 ROWS = re.compile(r"(<sheetData\b[^>]*?)(?:/>|>.*</sheetData>)", re.S)
 CELL = re.compile(r'<c\b([^>]*?)\br="([A-Z]+)(\d+)"([^>]*?)(?:/>|>(.*?)</c>)', re.S)
 COLUMN = re.compile(r'<col\b(?=[^>]*\bmin="(\d+)")(?=[^>]*\bmax="(\d+)")([^>]*?)/?>')
+WIDTH = re.compile(r'\swidth="([\d.]+)"')
 SIZE = re.compile(r'<dimension ref="([A-Z]+\d+(?::[A-Z]+\d+)?)"')
 FORMULA = re.compile(r"<f[\s/>]")
 # Of the cells that share a formula, the first one has its text, and names all of them.
@@ -223,7 +224,9 @@ def corrected(file, wanted):
                 is_text = "inlineStr" in attributes and value and WRITTEN_NUMBER.fullmatch(value)
                 if is_text and not WRITTEN_NUMBER.fullmatch(book.held_by(look)[0]):
                     texts[sheet, name, row] = value
-            parts[place] = with_cells(with_size(with_widths(xml, columns, there), cells), there, cells)
+            # Days would read ##### in narrow columns of counts.
+            days = {(at[1], of[1]) for at, of in looks.items() if book.shows_time(there[of[0]].get(of[1], Cell()))}
+            parts[place] = with_cells(with_size(with_widths(xml, columns, days, there), cells), there, cells)
     return parts, texts, changed
 
 
@@ -247,7 +250,8 @@ def looks_in(there, values, rows, columns, single):
             look = before.get(other) or cells.get(other)
             if look:
                 cells[column] = look
-    for (row, column), (other_row, other) in single.items():
+    # Twice, because some take the look of later ones.
+    for (row, column), (other_row, other) in [*single.items()] * 2:
         look = there[other_row].get(other) or looks[other_row].get(other)
         if look:
             looks[row][column] = look
@@ -256,7 +260,7 @@ def looks_in(there, values, rows, columns, single):
     return {(row, column): look for row, cells in looks.items() for column, look in cells.items()}
 
 
-def changed_table(xml, sheet, values, rows, there):
+def changed_table(xml, sheet, values, rows, there, changed):
     """Returns a table along with the new rows right below it that take the look of its own."""
     table = ElementTree.fromstring(xml)
     corners = CORNER.findall(table.get("ref"))
@@ -369,19 +373,29 @@ def marked(function):
     return f"_xlfn.{function[0]}" if is_new else function[0]
 
 
-def with_widths(xml, columns, there):
-    """Returns the sheet with new columns that are as wide as those whose look they take."""
-    widths = []
+def with_widths(xml, columns, days, there):
+    """Returns the sheet with new columns as wide as those whose look they take, and with others at least as wide."""
+    if not (days or columns):
+        return xml
+    widths, usual = [], re.search(r'\bdefaultColWidth="([\d.]+)"', xml) or ["", 9]
     for first, last, attributes in COLUMN.findall(xml):
         widths.append((int(first), int(last), re.sub(r'\s+(?:min|max)="\d+"', "", attributes)))
-    for column, other in sorted(columns.items()):
-        if not any(cells.get(column, Cell()).content for cells in there.values()):
-            new = [(column, column, width) for first, last, width in widths if first <= other <= last]
-            left = [(first, min(last, column - 1), width) for first, last, width in widths]
-            right = [(max(first, column + 1), last, width) for first, last, width in widths]
-            widths = sorted(entry for entry in left + new + right if entry[0] <= entry[1])
-    entries = "".join(f'<col min="{first}" max="{last}"{width}/>' for first, last, width in widths)
-    return re.sub(r"(?s)<cols>.*?</cols>", entries and f"<cols>{entries}</cols>", xml, count=1) if columns else xml
+    for column, other in sorted({*columns.items(), *(pair for pair in days if pair[0] not in columns)}):
+        own, new = (next((text for a, z, text in widths if a <= line <= z), "") for line in (column, other))
+        if column in columns:
+            if any(cells.get(column, Cell()).content for cells in there.values()):
+                continue
+        else:
+            before, needed = (float((WIDTH.search(text) or usual)[1]) for text in (own, new))
+            if before >= needed:
+                continue
+            others = re.sub(r'\s(?:width|customWidth)="[^"]*"', "", own)
+            new = f'{others} width="{needed:g}" customWidth="1"'
+        left = [(first, min(last, column - 1), text) for first, last, text in widths]
+        right = [(max(first, column + 1), last, text) for first, last, text in widths]
+        widths = sorted(entry for entry in [*left, (column, column, new), *right] if entry[0] <= entry[1] and entry[2])
+    entries = "".join(f'<col min="{first}" max="{last}"{text}/>' for first, last, text in widths)
+    return re.sub(r"(?s)<cols>.*?</cols>", entries and f"<cols>{entries}</cols>", xml, count=1)
 
 
 def with_size(xml, cells):
