@@ -74,7 +74,7 @@ test.skipIf(!hasPythonLibraries)('a corrected workbook keeps everything but the 
 });
 
 test.skipIf(!hasPythonLibraries)('a correction takes away only the results that it can change', () => {
-  // B2 is corrected. Table T has the cells A1 to C3.
+  // B2 is corrected. Table T has the cells A1 to B3.
   const cases: [formula: string, isKept: boolean][] = [
     ['<f>SUM(A1:B9)</f>', false],
     ['<f>SUM(A3:$C$9,C:D,$60:70)</f>', true],
@@ -87,11 +87,17 @@ test.skipIf(!hasPythonLibraries)('a correction takes away only the results that 
     ['<f t="shared" si="0"/>', true],
     ['<f t="shared" ref="K10:K11" si="1">B1</f>', true],
     ['<f t="shared" si="1"/>', false],
-    ['<f>SUM(T[Cars])</f>', false],
-    ['<f>T[[#This Row],[Cars]]</f>', true],
+    ['<f>SUM(T[0])</f>', false],
+    ['<f>SUM(T[Site])</f>', true],
+    ['<f>COUNTA(T[[Site]:[0]])</f>', false],
+    ['<f>T[[#This Row],[0]]</f>', true],
+    ['<f>SUMIF(A1:A9,"North",B1)</f>', false],
     ['<f>[1]Counts!B2+&apos;[1]Counts 2026&apos;!B2+[1]!Rate</f>', true],
+    ['<f>[0]Counts!B2+[0]!Rate</f>', false],
     ['<f>INDIRECT("A"&amp;1)</f>', false],
-    ['<f>Rate*2</f>', false],
+    ['<f>YTD2025*2</f>', false],
+    ['<f>SUBTOTAL(109,[Q1])</f>', false],
+    ['<f>Q1·2026!B2+Q1·2026!B3</f>', true],
     ['<f>SUM(Counts:Sums!A1)</f>', false],
     ['<f>SUM(A3:INDEX(A:A,9))</f>', false],
     ['<f t="array" ref="K19">SUM(A3:A4*2)</f>', false],
@@ -101,7 +107,8 @@ test.skipIf(!hasPythonLibraries)('a correction takes away only the results that 
     ...workbook(...rows),
     'xl/worksheets/_rels/sheet1.xml.rels':
       '<Relationships><Relationship Id="r1" Type="table" Target="../tables/table1.xml"/></Relationships>',
-    'xl/tables/table1.xml': '<table displayName="T" ref="A1:C3"/>',
+    'xl/tables/table1.xml':
+      '<table displayName="T" ref="A1:B3"><tableColumn name="Site"/><tableColumn name="0"/></table>',
   };
   const corrected = correct(parts, ['Counts 2026!B2=50']).parts['xl/worksheets/sheet1.xml'] ?? '';
   const kept = cases.map(([formula]) => corrected.includes(` t="n">${formula}<v>0</v></c>`));

@@ -34,7 +34,7 @@ from xml.sax.saxutils import escape
 
 # The folder belongs to the application, so nothing may be left there.
 sys.dont_write_bytecode = True
-from affected_formulas import CORNER, affected_formulas, order
+from affected_formulas import CORNER, affected_formulas, letters, order
 
 OFFICE_SUITES = [
     "soffice",
@@ -78,7 +78,7 @@ WORDS = re.compile(r'"[^"]*"|[\\_*].|\[(?![hms]+])[^]]*]|general|am/pm|a/p')
 DAYS = re.compile(r"[dy]|mmm|aaa|^[^hs[]*m[^hs[]*$")
 TIMES = re.compile(r"(\[?)([hms])")
 # A formula that fills several cells stands in the first one only.
-ARRAY = re.compile(r'<f\b[^>]*?\bt="array"[^>]*?\bref="([A-Z]+)(\d+):([A-Z]+)(\d+)"')
+ARRAY = re.compile(r'<f\b(?=[^>]*\bt="array")[^>]*?\bref="([A-Z]+)(\d+):([A-Z]+)(\d+)"')
 # Names of functions. Those of sheets, columns and texts may look like them.
 FUNCTION = re.compile(
     r""""[^"]*"|'[^']*'|\[(?:'.|[^]['])*(?:\[(?:'.|[^]['])*](?:'.|[^]['])*)*]|(?<![\w.!])([A-Za-z][\w.]*)(?=\()"""
@@ -207,7 +207,7 @@ def corrected(file, wanted):
             needed = {number for _, number in SHARED_FORMULA.findall("".join(kept))}
             for _, kind, part in parts_of(package, place):
                 if kind == "table" and part in package.namelist():
-                    parts[part] = changed_table(package.read(part).decode(), sheet, values, rows, there)
+                    parts[part] = changed_table(package.read(part).decode(), sheet, values, rows, there, changed)
             for (row, column), look in looks_in(there, values, rows, columns, looks).items():
                 value, own = values.get((row, column)), there[row].get(column, Cell())
                 # What stands beside a new row keeps its look: 12 sites would read 1200% below a share.
@@ -219,7 +219,8 @@ def corrected(file, wanted):
                     sys.exit(f"Other cells share the formula of {name}{row}. Change it in a spreadsheet program.")
                 attributes, content = book.changed_cell(value, look, own)
                 cells[row][column] = f'<c r="{name}{row}"{attributes}>{content}</c>'
-                if "<f>" in content or book.held_by(Cell(attributes, content)) != book.held_by(own):
+                is_same_number = content == f"<v>{book.held_by(own)[1]}</v>" and 't="b"' not in own.attributes
+                if value is not None and not is_same_number:
                     changed.add((sheet, name, row))
                 is_text = "inlineStr" in attributes and value and WRITTEN_NUMBER.fullmatch(value)
                 if is_text and not WRITTEN_NUMBER.fullmatch(book.held_by(look)[0]):
@@ -282,6 +283,8 @@ def changed_table(xml, sheet, values, rows, there, changed):
                     "there. Ask the user to insert a row into the table in a spreadsheet program."
                 )
             last = row
+            # Some formulas count rows or empty cells.
+            changed.update((sheet, letters(column), row) for column in columns)
     return xml.replace(f'ref="{table.get("ref")}"', f'ref="{left}{top}:{right}{last}"') if last > int(bottom) else xml
 
 
@@ -455,14 +458,15 @@ def formulas_in(file, parts={}):
 
 
 def tables_in(file, parts):
-    """Returns the place of each table by its name."""
+    """Returns the place and the headings of each table by its name."""
     tables = {}
     with zipfile.ZipFile(file) as package:
         for place, sheet in sheets_of(file).items():
             for _, kind, part in parts_of(package, place):
                 if kind == "table" and part in package.namelist():
                     table = ElementTree.fromstring(parts.get(part) or package.read(part))
-                    tables[table.get("displayName", "")] = sheet, table.get("ref")
+                    headings = [column.get("name").upper() for column in table.findall(".//{*}tableColumn")]
+                    tables[table.get("displayName", "")] = sheet, table.get("ref"), headings
     return tables
 
 
@@ -537,11 +541,6 @@ def with_results(xml, results):
         return f'<c{TYPE.sub("", attributes)}{kind}>{VALUE.sub("", content or "")}{value}</c>'
 
     return CELL.sub(cell, xml)
-
-
-def letters(number):
-    """Returns A for 1, and AA for 27."""
-    return letters((number - 1) // 26) + chr((number - 1) % 26 + 65) if number else ""
 
 
 if __name__ == "__main__":
