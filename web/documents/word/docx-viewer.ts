@@ -123,8 +123,9 @@ export async function openDocx(
     body,
   );
   const layout = layOut(body, styles, parsed.settingsPart?.settings?.evenAndOddHeaders ?? false);
-  const nodes = await renderDocument(parsed, OPTIONS);
+  // A slow frame must not delay what follows the drawing: the library would measure tab stops outside of the document.
   const { document, main } = await createPaperFrame(container);
+  const nodes = await renderDocument(parsed, OPTIONS);
   const style = document.createElement('style');
   style.textContent = WORD_FONTS + STYLE + (numbers?.rules ?? '');
   document.head.append(style);
