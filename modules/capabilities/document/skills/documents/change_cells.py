@@ -226,7 +226,8 @@ def corrected(file, wanted):
                 if is_text and not WRITTEN_NUMBER.fullmatch(book.held_by(look)[0]):
                     texts[sheet, name, row] = value
             # Days would read ##### in narrow columns of counts.
-            days = {(at[1], of[1]) for at, of in looks.items() if book.shows_time(there[of[0]].get(of[1], Cell()))}
+            taken = [(at[1], of) for at, of in looks.items() if at[1] in cells.get(at[0], {})]
+            days = {(column, of[1]) for column, of in taken if book.shows_time(there[of[0]].get(of[1], Cell()))}
             parts[place] = with_cells(with_size(with_widths(xml, columns, days, there), cells), there, cells)
     return parts, texts, changed
 
