@@ -34,6 +34,8 @@ from xml.sax.saxutils import escape
 
 # The folder belongs to the application, so nothing may be left there.
 sys.dont_write_bytecode = True
+# Python may be set not to look here by itself.
+sys.path.append(str(Path(__file__).parent))
 from affected_formulas import CORNER, affected_formulas, letters, order
 
 OFFICE_SUITES = [
