@@ -188,6 +188,19 @@ test.skipIf(!hasPythonLibraries)('a new day above the totals looks like a day, a
   expect(corrected.report).not.toContain('1412');
 });
 
+test.skipIf(!hasPythonLibraries)('merged cells are separated only if they would hide a new value', () => {
+  const corrected = (merged: string) => {
+    const parts = workbook('<row r="2"><c r="B2"><v>7</v></c></row>', '<row r="3"><c r="C3" t="str"><v></v></c></row>');
+    const xml = parts['xl/worksheets/sheet1.xml'].replace('<rowBreaks>', `${merged}<rowBreaks>`);
+    const changes = ['Counts 2026!A1=Costs', 'Counts 2026!B2=8', 'Counts 2026!C3=9'];
+    return correct({ ...parts, 'xl/worksheets/sheet1.xml': xml }, changes).parts['xl/worksheets/sheet1.xml'];
+  };
+  const [kept, total] = ['<mergeCell ref="A1:D1"/><mergeCell ref="A2:D2"/>', '<mergeCell ref="A3:D3"/>'];
+  expect(corrected(`<mergeCells count="3">${kept}${total}</mergeCells>`)).toContain(`<mergeCells>${kept}</mergeCells>`);
+  // Excel would call the file damaged if nothing were left in the list.
+  expect(corrected(`<mergeCells count="1">${total}</mergeCells>`)).not.toContain('mergeCells');
+});
+
 test.skipIf(!hasPythonLibraries)(
   'a table grows by the rows below it that look like its own, unless something is there',
   () => {

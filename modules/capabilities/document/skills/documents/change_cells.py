@@ -20,6 +20,7 @@ import subprocess
 import sys
 import tempfile
 import zipfile
+from bisect import bisect
 from collections import defaultdict
 from datetime import datetime, timedelta
 from decimal import Decimal
@@ -92,6 +93,8 @@ NEW_FUNCTIONS = set(
 )
 # How the names of a table's columns write line breaks.
 CHARACTER = re.compile("_x([0-9A-Fa-f]{4})_")
+# Of merged cells, only the first one is seen.
+MERGED = re.compile(r'<mergeCell\b[^>]*\bref="([A-Z]+)(\d+):([A-Z]+)(\d+)"[^>]*?(?:/>|>\s*</mergeCell>)')
 # Charts store the values that they show. Without these, they read them from the cells, unless somebody has typed them.
 CHART_VALUES = re.compile(r'(<c:f>(?!"|&quot;)[^<\[]*</c:f>)\s*<c:(num|str)Cache>.*?</c:\2Cache>', re.S)
 # The order in which formulas are calculated names each of them. It is made anew if it is missing.
@@ -204,7 +207,7 @@ def corrected(file, wanted):
                 continue
             if not ROWS.search(xml):
                 sys.exit(f"{sheet} has no cells.")
-            there, arrays, cells = cells_in(xml), ARRAY.findall(xml), defaultdict(dict)
+            there, arrays, cells, new = cells_in(xml), ARRAY.findall(xml), defaultdict(dict), []
             kept = (there[row][column].content for row in there for column in there[row] if (row, column) not in values)
             needed = {number for _, number in SHARED_FORMULA.findall("".join(kept))}
             for _, kind, part in parts_of(package, place):
@@ -219,6 +222,8 @@ def corrected(file, wanted):
                 is_needed = shared and shared[1] and shared[2] in needed
                 if value is not None and (is_needed or is_filled(arrays, name, row)):
                     sys.exit(f"Other cells share the formula of {name}{row}. Change it in a spreadsheet program.")
+                if value and not FORMULA.search(own.content) and not any(book.held_by(own)):
+                    new.append((row, column))
                 attributes, content = book.changed_cell(value, look, own)
                 cells[row][column] = f'<c r="{name}{row}"{attributes}>{content}</c>'
                 is_same_number = content == f"<v>{book.held_by(own)[1]}</v>" and 't="b"' not in own.attributes
@@ -230,7 +235,8 @@ def corrected(file, wanted):
             # Days would read ##### in narrow columns of counts.
             taken = [(at[1], of) for at, of in looks.items() if at[1] in cells.get(at[0], {})]
             days = {(column, of[1]) for column, of in taken if book.shows_time(there[of[0]].get(of[1], Cell()))}
-            parts[place] = with_cells(with_size(with_widths(xml, columns, days, there), cells), there, cells)
+            xml = with_merged(with_widths(xml, columns, days, there), sorted(new))
+            parts[place] = with_cells(with_size(xml, cells), there, cells)
     return parts, texts, changed
 
 
@@ -402,6 +408,23 @@ def with_widths(xml, columns, days, there):
         widths = sorted(entry for entry in [*left, (column, column, new), *right] if entry[0] <= entry[1] and entry[2])
     entries = "".join(f'<col min="{first}" max="{last}"{text}/>' for first, last, text in widths)
     return re.sub(r"(?s)<cols>.*?</cols>", entries and f"<cols>{entries}</cols>", xml, count=1)
+
+
+def with_merged(xml, new):
+    """Returns the sheet without merged cells that would hide one of these new values.
+
+    Others stay merged, because formulas and filters may read what they hide.
+    """
+
+    def kept(match):
+        left, top, right, bottom = order(match[1]), int(match[2]), order(match[3]), int(match[4])
+        beside = new[bisect(new, (top, left)) : bisect(new, (bottom, right))]
+        return "" if any(left <= column <= right for _, column in beside) else match[0]
+
+    separated = MERGED.sub(kept, xml)
+    if separated == xml:
+        return xml
+    return re.sub(r"<mergeCells[^>]*>(\s*</mergeCells>)?", lambda start: "" if start[1] else "<mergeCells>", separated)
 
 
 def with_size(xml, cells):
