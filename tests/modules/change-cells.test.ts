@@ -237,6 +237,21 @@ test.skipIf(!hasPythonLibraries)('site numbers and postcodes stay texts', () => 
   expect(corrected.report).toContain('B3==50');
 });
 
+test.skipIf(!hasPythonLibraries)('versions stay texts, unless their column has numbers or formulas', () => {
+  const columns: [name: string, heading: string, above: string, value: string, after: string][] = [
+    ['A', text('Version'), text('1.9'), '1.10', text('1.10')],
+    ['B', text('Level'), text('-1'), '-2', text('-2')],
+    ['C', text('Phase'), text('1.5'), '2', '><v>2</v></c>'],
+    ['D', '><v>2026</v></c>', text('1.9'), '1.10', '><v>1.10</v></c>'],
+    ['E', '><f>SUM(E2:E9)</f></c>', text('1.9'), '1.10', '><v>1.10</v></c>'],
+  ];
+  const row = (number: number, part: 1 | 2 | 4) =>
+    `<row r="${number}">${columns.map((column) => `<c r="${column[0]}${number}"${column[part]}`).join('')}</row>`;
+  const changes = columns.map(([name, , , value]) => `Counts 2026!${name}3=${value}`);
+  const corrected = correct(workbook(row(1, 1), row(2, 2)), ['Counts 2026!3=2', ...changes]);
+  expect(corrected.parts['xl/worksheets/sheet1.xml']).toContain(row(3, 4));
+});
+
 test.skipIf(!hasPythonLibraries)('what an office suite calculates is kept in each kind of formula', () => {
   const folder = temporaryFolder();
   const file = (name: string) => join(folder, name);

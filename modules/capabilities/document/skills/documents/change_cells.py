@@ -50,6 +50,7 @@ LOOK = re.compile(rf"(.+?)!(?=[\d:=]+\Z|[A-Z:=]+\Z){LINE}(?::{LINE})?={LINE}")
 PLACE = r"[A-Z]{1,3}[1-9]\d*"
 CELL_LOOK = re.compile(rf"(.+?)!({PLACE}:{PLACE}={PLACE})")
 NUMBER = re.compile(r"-?\d+(\.\d+)?([eE][-+]?\d+)?")
+POINT_OR_MINUS = re.compile(r"-?\d+\.\d+|-\d+")
 SHARE = re.compile(r"-?\d+(\.\d+)?%")
 DAY = re.compile(r"\d{4}-\d\d-\d\d([ T]\d\d:\d\d(:\d\d)?)?")
 TIME = re.compile(r"(\d+):([0-5]\d)(?::([0-5]\d))?")
@@ -213,6 +214,10 @@ def corrected(file, wanted):
             for _, kind, part in parts_of(package, place):
                 if kind == "table" and part in package.namelist():
                     parts[part] = changed_table(package.read(part).decode(), sheet, values, rows, there, changed)
+            # Version 1.10 isn't 1.1, but sums of numbers would leave out a text.
+            versions = {column for (_, column), value in values.items() if POINT_OR_MINUS.fullmatch(value)}
+            versions -= {column for (_, column), value in values.items() if value.startswith("=")}
+            versions = {column for column in versions if not book.has_numbers(there, column)}
             for (row, column), look in looks_in(there, values, rows, columns, looks).items():
                 value, own = values.get((row, column)), there[row].get(column, Cell())
                 # What stands beside a new row keeps its look: 12 sites would read 1200% below a share.
@@ -224,7 +229,7 @@ def corrected(file, wanted):
                     sys.exit(f"Other cells share the formula of {name}{row}. Change it in a spreadsheet program.")
                 if value and not FORMULA.search(own.content) and not any(book.held_by(own)):
                     new.append((row, column))
-                attributes, content = book.changed_cell(value, look, own)
+                attributes, content = book.changed_cell(value, look, own, column in versions)
                 cells[row][column] = f'<c r="{name}{row}"{attributes}>{content}</c>'
                 is_same_number = content == f"<v>{book.held_by(own)[1]}</v>" and 't="b"' not in own.attributes
                 if value is not None and not is_same_number:
@@ -317,13 +322,18 @@ class Book:
         # Of the days before March 1900, programs show different ones.
         self.day_0, self.first_day = (datetime(1904, 1, 1), 0) if is_1904 else (datetime(1899, 12, 30), 61)
 
-    def changed_cell(self, value, look, own):
+    def has_numbers(self, there, column):
+        cells = (row.get(column, Cell()) for row in there.values())
+        return any(FORMULA.search(cell.content) or self.held_by(cell)[1] for cell in cells)
+
+    def changed_cell(self, value, look, own, may_be_version):
         """Returns the attributes and the content of a cell, which stays empty without a value."""
         style = style_of(look)
         attributes, content = "", ""
         if value is not None:
             text, number = self.held_by(look)[0], self.held_by(own)[1]
             is_text = value.isdecimal() and (text.isdecimal() or (re.match("0.", value) and not number))
+            is_text = is_text or (may_be_version and all(map(POINT_OR_MINUS.fullmatch, [value, text])))
             # With = in front, digits are a number in any cell.
             typed = not is_text and NUMBER.fullmatch(value.removeprefix("="))
             attributes, content = new_content(value, typed[0] if typed else self.read(value, look))
