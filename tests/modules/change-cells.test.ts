@@ -71,6 +71,11 @@ test.skipIf(!hasPythonLibraries)('a corrected workbook keeps everything but the 
       '<row r="3"><c r="A3"><f>IF(B1&gt;5,"busy","calm")</f></c></row>',
     ),
   });
+
+  const uncalculated = parts['xl/workbook.xml'].replace('calcId', "fullCalcOnLoad='0' calcId");
+  expect(correct({ ...parts, 'xl/workbook.xml': uncalculated }, changes).parts['xl/workbook.xml']).toBe(
+    uncalculated.replace("'0'", "'1'"),
+  );
 });
 
 test.skipIf(!hasPythonLibraries)('a correction takes away only the results that it can change', () => {

@@ -554,6 +554,7 @@ def write(source, target, parts, results, today="TODAY()"):
                 found = {cell[1:]: result for cell, result in results.items() if cell[0] == sheets[name]}
                 content = with_results(content.decode(), found).replace("TODAY()", today).encode()
             elif name == "xl/workbook.xml":
+                content = re.sub(rb"""(\bfullCalcOnLoad\s*=\s*["'])(?:0|false)""", rb"\g<1>1", content)
                 content = re.sub(rb"<calcPr\b(?![^>]*fullCalcOnLoad)", b'<calcPr fullCalcOnLoad="1"', content)
             elif name.startswith("xl/charts/chart"):
                 content = CHART_VALUES.sub(r"\1", content.decode()).encode()
