@@ -178,8 +178,11 @@ test.skipIf(!hasPythonLibraries)('a new day above the totals looks like a day, a
   const xml = parts['xl/worksheets/sheet1.xml'].replace('<sheetData>', size('D2') + columns(1));
   // A count that somebody types below a time doesn't become one.
   const changes = ['3=2', '2=1', 'A2=2026-11-18', 'B2=9', 'C2=1412', 'A3=Total', 'F=A', 'B4:B5=A1', 'B4==MAX(A1:A2)'];
+  // Nothing new stands below the second cells.
+  const charts = ['$A$1:$B$1', '$D$1:$E$1'].map((cells) => `<c:f>'Counts 2026'!${cells}</c:f>`).join('');
+  const others = { 'xl/styles.xml': styles(['yyyy-mm-dd', 'hh:mm', '0']), 'xl/charts/chart1.xml': charts };
   const corrected = correct(
-    { ...parts, 'xl/worksheets/sheet1.xml': xml, 'xl/styles.xml': styles(['yyyy-mm-dd', 'hh:mm', '0']) },
+    { ...parts, 'xl/worksheets/sheet1.xml': xml, ...others },
     changes.map((change) => `Counts 2026!${change}`),
   );
   expect(corrected.parts['xl/worksheets/sheet1.xml']).toBe(
@@ -191,6 +194,7 @@ test.skipIf(!hasPythonLibraries)('a new day above the totals looks like a day, a
     ).replace('<sheetData>', size('F5') + columns(1, 2, 6)),
   );
   expect(corrected.report).not.toContain('1412');
+  expect(corrected.report).toContain('Charts show Counts 2026!A1:B1, but not the new row below');
 });
 
 test.skipIf(!hasPythonLibraries)('merged cells are separated only if they would hide a new value', () => {

@@ -98,6 +98,7 @@ CHARACTER = re.compile("_x([0-9A-Fa-f]{4})_")
 MERGED = re.compile(r'<mergeCell\b[^>]*\bref="([A-Z]+)(\d+):([A-Z]+)(\d+)"[^>]*?(?:/>|>\s*</mergeCell>)')
 # Charts store the values that they show. Without these, they read them from the cells, unless somebody has typed them.
 CHART_VALUES = re.compile(r'(<c:f>(?!"|&quot;)[^<\[]*</c:f>)\s*<c:(num|str)Cache>.*?</c:\2Cache>', re.S)
+CHART_CELLS = re.compile(r"[>(,]('(?:[^']|'')+'|[^'!<>(,]+)!\$?([A-Z]+)\$?(\d+):\$?([A-Z]+)\$?(\d+)")
 # The order in which formulas are calculated names each of them. It is made anew if it is missing.
 CALCULATION_ORDER = re.compile(r"<(Override|Relationship)\b[^>]*calcChain[^>]*>(?:\s*</\1>)?")
 
@@ -152,6 +153,8 @@ def main(source, target, *changes):
         )
     if errors:
         print(f"These formulas read an error now: {listed(errors)}. Correct them, or the cells to which they refer.")
+    if charts := charts_above(source, wanted):
+        print(f"Charts show {', '.join(charts[:3])}, but not the new row below. Tell the user, unless it is a total.")
     if missing:
         print(f"{missing} formulas have no result until a spreadsheet program has saved the file. Tell the user.")
 
@@ -163,6 +166,19 @@ def lines_between(first, last):
 def listed(cells):
     some = [f"{sheet}!{column}{row} {text}" for (sheet, column, row), text in cells.items()]
     return ", ".join(some[:20]) + (f" and {len(some) - 20} more" if len(some) > 20 else "")
+
+
+def charts_above(file, wanted):
+    """Returns the cells of charts that end right above a new row with the look of theirs."""
+    with zipfile.ZipFile(file) as package:
+        charts = [package.read(name).decode() for name in package.namelist() if name.startswith("xl/charts/chart")]
+    found = {}
+    for sheet, left, top, right, bottom in CHART_CELLS.findall(unescape("".join(charts))):
+        sheet, below = sheet.strip("'").replace("''", "'"), int(bottom) + 1
+        values, rows, *_ = wanted.get(sheet, ({}, {}))
+        if values.get((below, order(left))) and int(top) <= rows.get(below, 0) <= int(bottom):
+            found[f"{sheet}!{left}{top}:{right}{bottom}"] = True
+    return list(found)
 
 
 def last_day(source):
