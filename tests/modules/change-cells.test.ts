@@ -257,8 +257,11 @@ test.skipIf(!hasPythonLibraries)('versions stay texts, unless their column has n
   const row = (number: number, part: 1 | 2 | 4) =>
     `<row r="${number}">${columns.map((column) => `<c r="${column[0]}${number}"${column[part]}`).join('')}</row>`;
   const changes = columns.map(([name, , , value]) => `Counts 2026!${name}3=${value}`);
-  const corrected = correct(workbook(row(1, 1), row(2, 2)), ['Counts 2026!3=2', ...changes]);
+  // A new column counts as the one whose look it takes.
+  const newColumn = ['Counts 2026!F=D', 'Counts 2026!F2=1.10'];
+  const corrected = correct(workbook(row(1, 1), row(2, 2)), ['Counts 2026!3=2', ...changes, ...newColumn]);
   expect(corrected.parts['xl/worksheets/sheet1.xml']).toContain(row(3, 4));
+  expect(corrected.parts['xl/worksheets/sheet1.xml']).toContain('<c r="F2"><v>1.10</v></c>');
 });
 
 test.skipIf(!hasPythonLibraries)('what an office suite calculates is kept in each kind of formula', () => {

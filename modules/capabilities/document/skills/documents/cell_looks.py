@@ -74,8 +74,8 @@ class Book:
         # Of the days before March 1900, programs show different ones.
         self.day_0, self.first_day = (datetime(1904, 1, 1), 0) if is_1904 else (datetime(1899, 12, 30), 61)
 
-    def has_numbers(self, there, column):
-        cells = (row.get(column, Cell()) for row in there.values())
+    def has_numbers(self, there, *columns):
+        cells = (row.get(column, Cell()) for row in there.values() for column in columns)
         return any(FORMULA.search(cell.content) or self.held_by(cell)[1] for cell in cells)
 
     def changed_cell(self, value, look, own, may_be_version):

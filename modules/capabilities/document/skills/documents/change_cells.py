@@ -161,7 +161,7 @@ def corrected(file, wanted):
             # Version 1.10 isn't 1.1, but sums of numbers would leave out a text.
             versions = {column for (_, column), value in values.items() if POINT_OR_MINUS.fullmatch(value)}
             versions -= {column for (_, column), value in values.items() if value.startswith("=")}
-            versions = {column for column in versions if not book.has_numbers(there, column)}
+            versions = {column for column in versions if not book.has_numbers(there, column, columns.get(column))}
             for (row, column), look in looks_in(there, values, rows, columns, looks).items():
                 value, own = values.get((row, column)), there[row].get(column, Cell())
                 # What stands beside a new row keeps its look: 12 sites would read 1200% below a share.
