@@ -63,11 +63,13 @@ test('what the agent writes and does appears as it arrives, and only once, even 
     },
   ]);
   const page = await openPage('Counting');
-  await say(page, 'Count the cars');
+  await say(page, ' \n\tNorth\n7-8\t12\n');
 
   const card = page.locator('.tool-card');
   const written = async () => Number.parseInt((await card.getByText(/characters/).textContent()) ?? '', 10);
   const atFirst = await written();
+  // The first cell of a table may be empty.
+  expect(model.requests.at(-1)?.messages.at(-1)?.content).toBe('\tNorth\n7-8\t12');
   await eventually('more arguments', async () => (await written()) > atFirst);
   model.hurry();
   await card.getByRole('button').click();

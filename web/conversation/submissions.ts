@@ -90,7 +90,9 @@ function prepare(conversationId: string): PreparedMessage {
   const canvasContextIds = canvasContextStore.get(conversationId).map(({ contextId }) => contextId);
   const wordless =
     attachmentIds.length > 0 ? 'attachmentOnly' : geoContextIds.length > 0 ? 'geoContextOnly' : 'canvasContextOnly';
-  const message = draft.trim() || i18n.t(`conversation.${wordless}`);
+  // A table from a spreadsheet often begins with an empty cell.
+  const words = draft.trim() && draft.replace(/^[^\S\t]+|[^\S\t]+$/g, '');
+  const message = words || i18n.t(`conversation.${wordless}`);
   // Without its history, an old message with the same words would be taken for this one.
   const isLoaded = stores.conversation.find(conversationId) !== undefined;
   const earlierCount = isLoaded ? countArrived(conversationId, message) : Number.MAX_SAFE_INTEGER;
