@@ -72,6 +72,10 @@ x
 \`\`\`
 - x
 ---
+7. seven
+3. three
+3. four
+12. twelve
 
 | d | e |
 --|--

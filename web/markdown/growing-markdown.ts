@@ -1,4 +1,5 @@
 import { FENCED_BLOCK } from '../../contracts/citation-compiler.ts';
+import { isCountedOn } from './markdown.ts';
 import { safeContent } from './safe-markdown.ts';
 
 /**
@@ -14,6 +15,8 @@ export interface SettledMarkdown {
   readonly blocks: number;
   /** How many items, rows or lines the last list, table or quote has. It follows these blocks and may still grow. */
   readonly rows: number;
+  /** The last item's number as written, if they are numbered. It decides how the next one is counted. */
+  readonly number: number;
   /** The paragraph below them, which is still being written. */
   readonly paragraph?: OpenParagraph | undefined;
 }
@@ -24,7 +27,7 @@ interface OpenParagraph {
   readonly nodes: number;
 }
 
-const NOTHING: SettledMarkdown = { text: '', tableHead: '', blocks: 0, rows: 0 };
+const NOTHING: SettledMarkdown = { text: '', tableHead: '', blocks: 0, rows: 0, number: 0 };
 
 /** Lines that neither continue the previous one nor turn it into the head of a table. */
 const NEW_LINE = /^(?!\s|[-:|\s]*$)/;
@@ -53,7 +56,8 @@ export function drawMarkdown(
     const open = rowsOf(element.lastChild);
     const blocks = element.childNodes.length - (open ? 1 : 0);
     const rows = open?.childNodes.length ?? 0;
-    settled = { text: settled.text + added.slice(settled.tableHead.length), tableHead, blocks, rows };
+    const number = Number.parseInt(lines.findLast((line) => /^\d+\.\s/.test(line)) ?? '', 10);
+    settled = { text: settled.text + added.slice(settled.tableHead.length), tableHead, blocks, rows, number };
   }
   const rest = restOfText();
   const html = render(isGrowing && settled.tableHead ? withWholeRow(rest) : rest);
@@ -108,12 +112,15 @@ function rowsOf(block: Node | null | undefined): Element | null {
   return block.matches('ul, ol, blockquote') ? block : block.querySelector(':scope > table > tbody');
 }
 
-function place(element: Element, { blocks, rows }: SettledMarkdown, content: DocumentFragment): void {
+function place(element: Element, { blocks, rows, number }: SettledMarkdown, content: DocumentFragment): void {
   let start = blocks;
   const open = rows > 0 ? rowsOf(element.childNodes[blocks]) : null;
   if (open) {
     const more = rowsOf(content.firstChild);
     const isSameKind = more?.nodeName === open.nodeName;
+    if (isSameKind && more instanceof HTMLOListElement && !isCountedOn(more.start, number)) {
+      more.firstElementChild?.setAttribute('value', String(more.start));
+    }
     become(open, isSameKind ? [...more.childNodes] : [], rows);
     if (isSameKind) content.firstChild?.remove();
     start += 1;

@@ -190,9 +190,9 @@ test.each([
     '<ol><li>a</li></ol><ul style="margin-left:1.5em"><li>b</li></ul><ol start="2"><li>c</li></ol>',
   ],
   [
-    'numbers that are left out, and one that is repeated',
-    '2. a\n5. b\n5. c',
-    '<ol start="2"><li>a</li><li value="5">b</li><li>c</li></ol>',
+    'numbers that skip or go back, and one that is repeated',
+    '2. a\n5. b\n5. c\n3. d',
+    '<ol start="2"><li>a</li><li value="5">b</li><li>c</li><li value="3">d</li></ol>',
   ],
   [
     'numbers that continue after a text',

@@ -170,6 +170,11 @@ const MAXIMUM_DEPTH = 5;
 /** Browsers count no further in lists than some billions. */
 const HIGHEST_NUMBER = 999_999_999;
 
+/** Many write "1." before every item. Only numbers that skip or go back have a meaning, as in "measures 7, 3 and 12". */
+export function isCountedOn(number: number, before: number): boolean {
+  return number === before || number === before + 1 || number > HIGHEST_NUMBER;
+}
+
 function renderLines(lines: readonly string[], blocks: readonly CodeBlock[], context: Context, depth = 0): string {
   const html: string[] = [];
   /** The open lists. Each stands in the last item of the one before it. */
@@ -201,10 +206,8 @@ function renderLines(lines: readonly string[], blocks: readonly CodeBlock[], con
     if (list?.kind === kind) {
       list.indent = indent;
       html.push('</li>');
-      // Many write "1." before every item. Only a number that is left out has a meaning, such as in "measures 2, 5 and 7".
-      const isSkipping = number > list.number + 1 && number <= HIGHEST_NUMBER;
-      list.number = isSkipping ? number : list.number + 1;
-      if (isSkipping) item = item.replace('>', ` value="${number}">`);
+      if (!isCountedOn(number, list.number)) item = item.replace('>', ` value="${number}">`);
+      list.number = number;
     } else {
       closeLists(depth);
       lists.push({ kind, indent, number });
