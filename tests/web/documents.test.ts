@@ -53,6 +53,16 @@ async function openFile(page: Page, name: string): Promise<Locator> {
   return page.locator('.canvas-panel:not([hidden])').getByRole('region', { name });
 }
 
+/** Copies all that the element shows, and returns it as other programs get it. */
+async function copy(page: Page, element: Locator): Promise<string> {
+  await element.evaluate((node) => {
+    node.ownerDocument.defaultView?.focus();
+    node.ownerDocument.getSelection()?.selectAllChildren(node);
+  });
+  await page.keyboard.press('ControlOrMeta+c');
+  return page.evaluate(() => navigator.clipboard.readText());
+}
+
 /** The agent registers a place in a file. Returns the id by which texts cite it. */
 async function cite(source: JsonRecord): Promise<string> {
   const [id = ''] = await citeAll([source]);
@@ -75,7 +85,11 @@ const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QD
 
 const report = (flow: string) => `# 路口报告
 
-早高峰流量为 1,234[[cite:${flow}]]，另见[[cite:e_none]]。预算 \\$5 到 \\$6，代码 \`$a$\`。
+| 早高峰流量 | 备注 |
+|---|---|
+| 1,234[[cite:${flow}]] | 另见[[cite:e_none]] |
+
+预算 \\$5 到 \\$6，代码 \`$a$\`。
 
 ![平面图](图/plan%20A.png) ![](https://example.com/who-reads-this.png)
 
@@ -114,9 +128,10 @@ test('a report shows its evidence, pictures, formulas and diagrams, can be print
   const reader = await openFile(page, 'report.md');
   await reader.locator('.report-diagram svg').waitFor();
   expect(await reader.locator('.citation-marker, .citation-unavailable').allTextContents()).toEqual([
-    '1',
+    '[1]',
     'Citation unavailable',
   ]);
+  expect(await copy(page, reader.locator('tbody'))).toBe('1,234\t另见Citation unavailable\n');
   expect(await reader.locator('p').first().textContent()).toContain('预算 $5 到 $6，代码 $a$');
   expect(await reader.locator('.katex').count()).toBe(2);
   expect(await reader.locator('pre').allTextContents()).toEqual(['no diagram']);
@@ -476,6 +491,7 @@ test('the pages of Word files match those of an office program, whoever wrote th
   for (const text of texts.slice(2)) expect(ids(text, 'Text')).toEqual(ids(text, 'Note'));
   expect(texts.slice(2).flatMap((text) => ids(text, 'Note'))).toEqual(numbers.map(String));
   expect(texts.join(' ').match(/\bw\d+/g)).toEqual(words);
+  expect(await copy(page, document.frameLocator('iframe').getByText('Text 1.').locator('..'))).toBe('Text 1.[1]');
   const cells = ['w1000', 'Below'].map((text) => document.frameLocator('iframe').getByText(text).boundingBox());
   const [above, below] = await Promise.all(cells);
   expect(below?.x).toBeCloseTo(above?.x ?? 0, 0);

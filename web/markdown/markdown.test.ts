@@ -252,7 +252,7 @@ test('evidence from one source shares a button, and unknown evidence is shown as
     ['e_2', 3],
   ]);
   expect(renderMarkdown('a[[cite:e_1, e_2]] [[cite:e_9]]', numbers, undefined, 'en-US')).toBe(
-    '<p>a<span class="citation-group"><button type="button" class="citation-marker" data-citation-id="e_1" data-citation-ids="e_1,e_2" aria-label="View citation 3">3</button></span>' +
+    '<p>a<span class="citation-group"><button type="button" class="citation-marker" data-citation-id="e_1" data-citation-ids="e_1,e_2" aria-label="View citation 3">[3]</button></span>' +
       ' <span class="citation-group"><span class="citation-unavailable">Citation unavailable</span></span></p>',
   );
   const beforeLoading = renderMarkdown('a[[cite:e_1]]', null, undefined, 'en-US');

@@ -506,7 +506,7 @@ function renderCitation(marker: string, numbers: CitationNumbers | null, languag
     const label = `${isEnglish ? 'View citation' : '查看引用'} ${number}`;
     return (
       `<button type="button" class="citation-marker" data-citation-id="${id}" data-citation-ids="${ids.join(',')}"` +
-      ` aria-label="${label}">${number}</button>`
+      ` aria-label="${label}">[${number}]</button>`
     );
   });
   return `<span class="citation-group">${parts.join('')}</span>`;

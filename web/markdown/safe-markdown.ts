@@ -1,4 +1,5 @@
 import { i18n } from '../i18n/i18n.ts';
+import { isValue, textWithout } from '../shared/copied-text.ts';
 import { holdForeignPictures } from '../shared/foreign-pictures.ts';
 import { type CitationNumbers, type ResourceLinks, renderMarkdown } from './markdown.ts';
 
@@ -66,8 +67,10 @@ export function safeTemplate(html: string): HTMLTemplateElement {
     if (MARKDOWN_ALLOWED_TAGS.has(element.tagName)) removeStrangeAttributes(element);
     else element.replaceWith(element.textContent);
     if (element.tagName === 'TD') {
-      element.classList.toggle('is-short', SHORT_CELL.test(element.textContent));
-      element.classList.toggle('has-long-word', LONG_WORD.test(element.textContent));
+      const text = textWithout(element, '.citation-group');
+      element.classList.toggle('is-short', SHORT_CELL.test(text));
+      element.classList.toggle('has-long-word', LONG_WORD.test(text));
+      element.classList.toggle('is-value', isValue(text));
     }
     if (element.tagName === 'TH') element.classList.toggle('is-chinese', CHINESE_WORD.test(element.textContent));
   }

@@ -47,7 +47,7 @@ table.has-whole-values td.is-short { word-break: keep-all; }
 table.has-whole-values td.is-number { white-space: nowrap; }
 th { text-wrap: balance; }
 table.has-whole-values th.is-chinese { min-width: 3.4em; }
-.citation-marker { margin: 0 .12em; border: 0; background: #e8eef5; color: #1f4e79; font-weight: 600; }
+.citation-marker { margin: 0 .12em; padding: 0; border: 0; background: #e8eef5; color: #1f4e79; font-weight: 600; }
 .foreign-picture { padding: 0; border: 0; background: none; color: #6b7280; font: italic 8.5pt sans-serif; }
 .katex svg, .katex img { max-width: none; margin: 0; }
 li:has(li) { break-inside: auto; }

@@ -5,6 +5,7 @@ import { i18n } from '../../i18n/i18n.ts';
 import { markdownChunks, renderMarkdown } from '../../markdown/markdown.ts';
 import { safeTemplate } from '../../markdown/safe-markdown.ts';
 import { randomUuid } from '../../runtime/identity.ts';
+import { isValue, textWithout } from '../../shared/copied-text.ts';
 import { escapeHtml } from '../../shared/escape-html.ts';
 import { holdForeignPictures } from '../../shared/foreign-pictures.ts';
 import { slugHeadings } from '../../shared/headings.ts';
@@ -71,7 +72,9 @@ export async function buildReportHtml(
   }
   for (const cell of content.querySelectorAll('td')) {
     if (cell.classList.contains('is-short')) cell.classList.add('is-number');
-    if (cell.textContent.length <= SHORT_CELL) cell.classList.add('is-short');
+    const text = textWithout(cell, '.citation-group');
+    if (text.length <= SHORT_CELL) cell.classList.add('is-short');
+    cell.classList.toggle('is-value', isValue(asWritten(text)));
   }
   holdForeignPictures(content);
   const [pictures] = await Promise.all([followPictures(content), fillPlaceholders(content, token, placeholders)]);

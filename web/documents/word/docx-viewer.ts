@@ -1,4 +1,5 @@
 import { type Options, parseAsync, renderDocument } from 'docx-preview';
+import { copyAs, isValue, textWithout } from '../../shared/copied-text.ts';
 import type { OfficeArchive } from '../office/office-archive.ts';
 import { WORD_FONTS } from '../office/office-fonts.ts';
 import type { OfficeCallbacks, OfficeViewerHandle } from '../office/office-viewer.ts';
@@ -12,7 +13,7 @@ import { emptyBrokenPictures } from './word-damage.ts';
 import { WordDrawings } from './word-drawings.ts';
 import { insertEmbedded } from './word-embedded.ts';
 import { repairFormulas } from './word-formulas.ts';
-import type { Piece } from './word-model.ts';
+import { ENDNOTE, FOOTNOTE, type Piece } from './word-model.ts';
 import { WordNumbers } from './word-numbers.ts';
 import { assemblePages, growColumns } from './word-pages.ts';
 import { repairWordPages } from './word-repairs.ts';
@@ -38,6 +39,7 @@ const OPTIONS: Partial<Options> & { keepOrigin: boolean } = {
 
 const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 const TABULATORS_MS = 500;
+const NOTE_MARKS = `.${FOOTNOTE}, .${ENDNOTE}`;
 
 const STYLE = `
 main:not([style]) { visibility: hidden; }
@@ -148,6 +150,11 @@ export async function openDocx(
   writeTitles(pages);
   drawings.place(pages);
   for (const page of pages) page.classList.add('sheet');
+  // Otherwise, "0.93" with its first footnote would be copied as 0.931.
+  copyAs(main, NOTE_MARKS, (mark) => {
+    const cell = mark.closest('td');
+    return cell && isValue(textWithout(cell, NOTE_MARKS)) ? '' : `[${mark.textContent}]`;
+  });
   const view = new PaperView(main, pages, {
     // Paragraphs in a text box may be inside another paragraph.
     blocks: () => main.querySelectorAll('p:not(p p)'),

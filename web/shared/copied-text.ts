@@ -1,0 +1,51 @@
+/** A number with its unit, such as "≈ 1,820", "45 km/h", "120 m2" or "7:00–8:00". */
+const VALUE = /^[^\p{L}\d]{0,3}\d[\d\s.,:/±–-]{0,16}[^\d\s]{0,12}[23]?$/u;
+
+/** Whether this is all that a cell says. Spreadsheets can calculate with it if nothing else is copied along. */
+export function isValue(text: string): boolean {
+  return VALUE.test(text.trim());
+}
+
+/** Returns the text of an element without the parts that match the selector. */
+export function textWithout(element: Element, parts: string): string {
+  const copy = element.cloneNode(true) as Element;
+  for (const part of copy.querySelectorAll(parts)) part.remove();
+  return copy.textContent;
+}
+
+/**
+ * Lets the browser copy another text than some elements show. They contain it only while the browser copies, so nobody
+ * sees it. Returns how to end this.
+ */
+export function copyAs(root: Element, selector: string, textOf: (element: Element) => string): () => void {
+  const page = root.ownerDocument;
+  const changes: (() => void)[] = [];
+  const restore = () => {
+    for (const undo of changes.splice(0)) undo();
+  };
+  function exchange() {
+    // The page may not have been drawn since the last time.
+    restore();
+    const selection = page.getSelection();
+    if (!selection?.rangeCount) return;
+    const range = selection.getRangeAt(0);
+    for (const element of root.querySelectorAll(selector)) {
+      // Somebody may want only a piece of it.
+      if (!range.intersectsNode(element) || element.contains(range.commonAncestorContainer)) continue;
+      const shown = [...element.children] as HTMLElement[];
+      const text = page.createTextNode(textOf(element));
+      // A selection may begin or end within the element, and would change if its own text were replaced.
+      if (element.contains(range.endContainer)) element.prepend(text);
+      else element.append(text);
+      for (const part of shown) part.style.display = 'none';
+      changes.push(() => {
+        text.remove();
+        for (const part of shown) part.style.display = '';
+      });
+    }
+    // The browser copies right after this event, and draws after that.
+    requestAnimationFrame(restore);
+  }
+  page.addEventListener('copy', exchange);
+  return () => page.removeEventListener('copy', exchange);
+}
