@@ -88,6 +88,7 @@ const report = (flow: string) => `# 路口报告
 | 早高峰流量 | 备注 |
 |---|---|
 | 1,234[[cite:${flow}]] | 另见[[cite:e_none]] |
+| $2\\frac{3}{4}$ | $10^{6}$, $\\sqrt{2}$ |
 
 预算 \\$5 到 \\$6，代码 \`$a$\`。
 
@@ -131,9 +132,9 @@ test('a report shows its evidence, pictures, formulas and diagrams, can be print
     '[1]',
     'Citation unavailable',
   ]);
-  expect(await copy(page, reader.locator('tbody'))).toBe('1,234\t另见Citation unavailable\n');
+  expect(await copy(page, reader.locator('tbody'))).toBe('1,234\t另见Citation unavailable\n2 3/4\t10^6, \\sqrt{2}\n');
   expect(await reader.locator('p').first().textContent()).toContain('预算 $5 到 $6，代码 $a$');
-  expect(await reader.locator('.katex').count()).toBe(2);
+  expect(await reader.locator('.katex').count()).toBe(5);
   expect(await reader.locator('pre').allTextContents()).toEqual(['no diagram']);
   await expect
     .poll(() => reader.getByAltText('平面图').evaluate((image: HTMLImageElement) => image.naturalWidth))

@@ -23,17 +23,23 @@ export function copyAs(root: Element, selector: string, textOf: (element: Elemen
   const restore = () => {
     for (const undo of changes.splice(0)) undo();
   };
-  function exchange() {
+  function exchange(event: ClipboardEvent) {
     // The page may not have been drawn since the last time.
     restore();
     const selection = page.getSelection();
     if (!selection?.rangeCount) return;
     const range = selection.getRangeAt(0);
     for (const element of root.querySelectorAll(selector)) {
-      // Somebody may want only a piece of it.
-      if (!range.intersectsNode(element) || element.contains(range.commonAncestorContainer)) continue;
+      if (!range.intersectsNode(element)) continue;
+      if (element.contains(range.commonAncestorContainer)) {
+        // Somebody may want only a piece of it. But in several lines, as in a fraction, that would be another number.
+        if (!String(selection).includes('\n')) return;
+        event.clipboardData?.setData('text/plain', textOf(element));
+        event.preventDefault();
+        return;
+      }
       const shown = [...element.children] as HTMLElement[];
-      const text = page.createTextNode(textOf(element));
+      const text = page.createTextNode(isReached(range, element) ? textOf(element) : '');
       // A selection may begin or end within the element, and would change if its own text were replaced.
       if (element.contains(range.endContainer)) element.prepend(text);
       else element.append(text);
@@ -48,4 +54,16 @@ export function copyAs(root: Element, selector: string, textOf: (element: Elemen
   }
   page.addEventListener('copy', exchange);
   return () => page.removeEventListener('copy', exchange);
+}
+
+/** Whether any letter of the element is selected. Selections often begin or end just beside the first or last one. */
+function isReached(range: Range, element: Element): boolean {
+  const [isFirst, isLast] = [range.startContainer, range.endContainer].map((end) => element.contains(end));
+  if (!isFirst && !isLast) return true;
+  // What comes before is for screen readers only.
+  const visible = element.lastElementChild ?? element;
+  const part = range.cloneRange();
+  if (isFirst) part.setEndAfter(visible);
+  else part.setStartBefore(visible);
+  return /[^\s\u200b]/.test(String(part));
 }

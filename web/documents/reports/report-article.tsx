@@ -1,8 +1,9 @@
-import { type MouseEvent, memo, type RefObject, type SyntheticEvent, useLayoutEffect, useRef } from 'react';
+import { type MouseEvent, memo, type RefObject, type SyntheticEvent, useEffect, useLayoutEffect, useRef } from 'react';
 import { i18n } from '../../i18n/i18n.ts';
 import { useTranslation } from '../../i18n/use-translation.ts';
 import { finishMarkdown } from '../../markdown/markdown-text.tsx';
 import { showHeldPicture } from '../../shared/foreign-pictures.ts';
+import { copyFormulasOnce } from './copied-formulas.ts';
 import { pictureName } from './report-export.ts';
 import type { ReportHeading } from './report-html.ts';
 
@@ -58,6 +59,7 @@ const ReportText = memo(function ReportText({ ref, html }: { ref: RefObject<HTML
     }, BETWEEN_PARTS_MS);
     return () => clearInterval(timer);
   }, [ref, html]);
+  useEffect(() => (ref.current ? copyFormulasOnce(ref.current) : undefined), [ref]);
   return <article ref={ref} className="markdown report" dangerouslySetInnerHTML={{ __html: html }} />;
 });
 
