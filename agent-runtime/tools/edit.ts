@@ -30,7 +30,7 @@ export function editTool(cwd: string, seen: SeenFiles): ToolDefinition {
       const isOutdated = seen.isOutdated(path);
       saveFile(path, text.slice(0, start) + fitting + text.slice(end));
       // The agent has seen no more than this piece of what others have changed.
-      const details = isOutdated ? undefined : seen.mark(path);
+      const details = seen.mark(path, isOutdated ? 'a piece' : undefined);
       return textOutput(`Changed ${path} at line ${lineAt(text, start)}`, details);
     },
   };

@@ -30,9 +30,8 @@ export class SeenFiles {
   }
 
   /** Called when the agent has read or written the file. Returns the details by which the next process knows it. */
-  mark(file: string) {
+  mark(file: string, version = versionOf(file)) {
     const path = this.nameOf(file);
-    const version = versionOf(file);
     this.versions.set(path, version);
     return { seenFile: { path, version } };
   }
@@ -41,18 +40,20 @@ export class SeenFiles {
   isOutdated(file: string): boolean {
     if (!existsSync(file)) return false;
     const seen = this.versions.get(this.nameOf(file));
-    return seen === undefined ? this.hasRestedAt(statSync(file).mtimeMs) : seen !== versionOf(file);
+    return seen === undefined ? this.isFromOthers(file) : seen !== versionOf(file);
   }
 
   /**
-   * Whether the agent was waiting for the user at this time. A file that it made with a script can only have been changed
-   * by others then.
+   * Whether a file that the agent hasn't seen comes from the time before the conversation, or from one when the agent was
+   * waiting for the user. All others may have been made by its scripts.
    */
-  private hasRestedAt(time: number): boolean {
+  private isFromOthers(file: string): boolean {
+    const { mtimeMs, ctimeMs } = statSync(file);
     const messages = this.history.filter((entry) => entryMessage(entry));
-    const next = messages.findIndex(({ timestamp }) => Date.parse(timestamp) > time);
-    const { [next]: following } = messages;
-    return next > 0 && following !== undefined && entryMessage(following)?.role === 'user';
+    const messageAfter = (time: number) => messages.findIndex(({ timestamp }) => Date.parse(timestamp) > time);
+    // What the agent copies may keep an old date, but not the time at which it was put there.
+    const { [messageAfter(mtimeMs) || messageAfter(ctimeMs)]: next } = messages;
+    return next !== undefined && entryMessage(next)?.role === 'user';
   }
 
   private nameOf(file: string): string {

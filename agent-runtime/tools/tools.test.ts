@@ -6,6 +6,7 @@ import {
   renameSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
@@ -146,12 +147,12 @@ it('write replaces nothing that people have changed since the agent saw it', asy
   await write();
   writeFileSync(path, 'The peak is 402, as counted.');
   await call('edit', { path, oldText: 'The peak', newText: 'The highest flow' });
-  expect(await write()).toMatchObject({ isError: true, text: expect.stringContaining('Read it again') });
+  expect(await write()).toMatchObject({ isError: true, text: expect.stringContaining('call "read" first') });
   expect(readFileSync(path, 'utf8')).toBe('The highest flow is 402, as counted.');
   await call('read', { path });
   expect(await write()).toMatchObject({ isError: false });
 
-  // Of a file that only scripts have touched, no more is known than when the agent was at rest.
+  // Of a file that only scripts have touched, no more is known than when the agent was there, and at work.
   const { mtimeMs } = statSync(path);
   const row = (role: string, delay: number) => {
     const timestamp = new Date(mtimeMs + delay).toISOString();
@@ -163,7 +164,10 @@ it('write replaces nothing that people have changed since the agent saw it', asy
     [row('assistant', -2), row('user', 2)],
     [row('user', -2), row('assistant', 2)],
   ].map((history) => new SeenFiles(folder, history).isOutdated(path));
-  expect(isOutdated).toEqual([false, false, true, false]);
+  expect(isOutdated).toEqual([false, true, true, false]);
+  // A copy that the agent made may be as old as its original.
+  utimesSync(path, 0, 0);
+  expect(new SeenFiles(folder, [row('user', -2), row('assistant', 60_000)]).isOutdated(path)).toBe(false);
 });
 
 it.runIf(CAN_ACT_AS_OTHERS)("write leaves a colleague's file to its owner", async () => {

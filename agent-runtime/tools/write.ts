@@ -25,7 +25,9 @@ export function writeTool(cwd: string, seen: SeenFiles): ToolDefinition {
       const text = String(input.content);
       assertWorkspace(cwd);
       if (seen.isOutdated(path)) {
-        throw new Error(`${path} has changed since you last saw it. Read it again, and keep what others have changed.`);
+        throw new Error(
+          `${path} exists, and you haven't read it as it is now. To change it, call "read" first and keep what others have written. For a new file, take another name.`,
+        );
       }
       const before = statSync(path, { throwIfNoEntry: false })?.isFile() ? await startOf(path) : Buffer.alloc(0);
       const isMarked = before.toString('utf8', 0, 3) === BYTE_ORDER_MARK;
