@@ -245,10 +245,14 @@ test('cited rows are shown in their place, until the file is replaced', async ()
   await reader.getByRole('alert').getByText('The original file was modified').waitFor();
   expect(await reader.getByRole('button', { name: 'Download original' }).isDisabled()).toBe(true);
   await reader.getByRole('button', { name: 'Open current file' }).click();
+  await page.getByRole('row', { name: '1 0', exact: true }).click();
   await page.locator('.canvas-panel:not([hidden]) .reader-scroll').evaluate((area) => {
     area.scrollTop = area.scrollHeight;
   });
-  await page.getByRole('row', { name: '3001 7' }).waitFor();
+  await page.getByRole('row', { name: '3001 7' }).click({ modifiers: ['Shift'] });
+  await page.keyboard.press('ControlOrMeta+c');
+  const copied = (await page.evaluate(() => navigator.clipboard.readText())).split('\n');
+  expect([copied.length, copied[0], copied.at(-1)]).toEqual([3_001, '1\t0', '3001\t7']);
 });
 
 const WRITE_PACKAGE = `

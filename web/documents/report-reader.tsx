@@ -1,4 +1,4 @@
-import { type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { DocumentPosition } from '../canvas/canvas-view.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Button, IconButton } from '../shared/button.tsx';
@@ -178,8 +178,8 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
         />
       )}
       {content?.format === 'csv' && (
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: makes it scrollable with the keyboard.
-        <div ref={scrollArea} className="reader-scroll" tabIndex={0} onScroll={keepPosition}>
+        // biome-ignore lint/a11y/noNoninteractiveTabindex lint/a11y/noStaticElementInteractions: for the keyboard.
+        <div ref={scrollArea} className="reader-scroll" tabIndex={0} onScroll={keepPosition} onKeyDown={selectTable}>
           <CsvTable rows={content.rows} locator={locator} scrollArea={scrollArea} />
         </div>
       )}
@@ -200,6 +200,13 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
       )}
     </ReaderFrame>
   );
+}
+
+/** Browsers would select the whole page. */
+function selectTable(event: KeyboardEvent): void {
+  if (event.key !== 'a' || !(event.ctrlKey || event.metaKey)) return;
+  event.preventDefault();
+  getSelection()?.selectAllChildren(event.currentTarget);
 }
 
 function Reading() {

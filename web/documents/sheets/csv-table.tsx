@@ -1,6 +1,7 @@
-import { type RefObject, useEffect, useMemo, useState } from 'react';
+import { type ClipboardEvent, Fragment, type RefObject, useEffect, useMemo, useState } from 'react';
 import type { CitationLocator } from '../../../contracts/citation.ts';
 import { useTranslation } from '../../i18n/use-translation.ts';
+import { quotedCell } from './quoted-cell.ts';
 import { SheetLines } from './sheet-lines.ts';
 
 type Row = readonly string[];
@@ -55,12 +56,27 @@ export function CsvTable({
   const count = rows.length - 1;
   const first = Math.max(1, Math.min(Math.floor(top / ROW_HEIGHT) - SPARE_ROWS, count));
   const last = Math.min(count, Math.ceil((top + STEP + height) / ROW_HEIGHT) + SPARE_ROWS);
+  // If the page lost the row in which the user began to select, the browser would forget it.
+  const ends = selectedRows().filter((row) => row >= 1 && row <= count);
+  const drawn = [...new Set([...ends, ...range(first, last)])].sort((one, other) => one - other);
   const shown = range(columns.at(left - STEP), columns.at(left + width + 2 * STEP));
   const before = columns.start(shown[0] ?? 0);
   const after = columns.start(header.length) - columns.end(shown.at(-1) ?? 0);
   const isCited = citedRows(locator);
+
+  /** The browser copies only what is drawn. If that isn't everything, whole rows are copied instead. */
+  function copy(event: ClipboardEvent) {
+    const selected = getSelection()?.getRangeAt(0);
+    const gaps = [...event.currentTarget.querySelectorAll('.csv-gap')];
+    if (!selected || selected.collapsed || !gaps.some((gap) => selected.intersectsNode(gap))) return;
+    const chosen = rows.slice(rowOf(selected.startContainer) ?? 0, (rowOf(selected.endContainer) ?? count) + 1);
+    const lines = chosen.map((row) => row.map((text) => quotedCell(text.trim())).join('\t'));
+    event.clipboardData.setData('text/plain', lines.join('\n'));
+    event.preventDefault();
+  }
   return (
     <table
+      onCopy={copy}
       className="csv-table"
       aria-rowcount={rows.length}
       aria-colcount={header.length}
@@ -75,41 +91,53 @@ export function CsvTable({
       </colgroup>
       <thead>
         <tr aria-rowindex={1}>
-          {before > 0 && <td />}
+          {before > 0 && <td className="csv-gap" />}
           {shown.map((column) => (
             <th key={column} title={header[column]}>
               {header[column]}
             </th>
           ))}
-          {after > 0 && <td />}
+          {after > 0 && <td className="csv-gap" />}
         </tr>
       </thead>
       <tbody>
-        <Gap rows={first - 1} />
-        {rows.slice(first, last + 1).map((row, index) => (
-          <tr
-            key={first + index}
-            data-document-row={first + index}
-            aria-rowindex={first + index + 1}
-            className={isCited(first + index) ? 'is-cited' : undefined}
-          >
-            {before > 0 && <td />}
-            {shown.map((column) => (
-              <td key={column} title={row[column]} data-number={isNumber(row[column]) || undefined}>
-                {row[column]}
-              </td>
-            ))}
-            {after > 0 && <td />}
-          </tr>
+        {drawn.map((row, index) => (
+          <Fragment key={row}>
+            <Gap rows={row - (drawn[index - 1] ?? 0) - 1} />
+            <tr data-document-row={row} aria-rowindex={row + 1} className={isCited(row) ? 'is-cited' : undefined}>
+              {before > 0 && <td className="csv-gap" />}
+              {shown.map((column) => {
+                const text = rows[row]?.[column];
+                return (
+                  <td key={column} title={text} data-number={isNumber(text) || undefined}>
+                    {text}
+                  </td>
+                );
+              })}
+              {after > 0 && <td className="csv-gap" />}
+            </tr>
+          </Fragment>
         ))}
-        <Gap rows={count - last} />
+        <Gap rows={count - (drawn.at(-1) ?? 0)} />
       </tbody>
     </table>
   );
 }
 
 function Gap({ rows }: { rows: number }) {
-  return rows > 0 && <tr style={{ height: rows * ROW_HEIGHT }} />;
+  return rows > 0 && <tr className="csv-gap" style={{ height: rows * ROW_HEIGHT }} />;
+}
+
+/** Returns the rows in which the user's selection begins and ends. */
+function selectedRows(): number[] {
+  const { anchorNode = null, focusNode = null } = getSelection() ?? {};
+  return [anchorNode, focusNode].flatMap((node) => rowOf(node) ?? []);
+}
+
+function rowOf(node: Node | null): number | undefined {
+  const element = node instanceof Element ? node : node?.parentElement;
+  const number = element?.closest('.csv-table tr')?.ariaRowIndex;
+  return number ? Number(number) - 1 : undefined;
 }
 
 function range(first: number, last: number): number[] {

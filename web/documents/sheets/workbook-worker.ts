@@ -1,4 +1,5 @@
 import { provedArchive } from '../office/office-archive.ts';
+import { quotedCell } from './quoted-cell.ts';
 import { neededHeights, neededWidths, textMeasure } from './sheet-heights.ts';
 import type { CellArea, SheetCell, SheetReader } from './sheet-reader.ts';
 import { type SheetName, WorkbookReader } from './workbook-reader.ts';
@@ -148,7 +149,7 @@ const calls: WorkbookCalls = {
     for (let row = top; row <= Math.min(bottom, sheet.rowCount - 1); row += 1) {
       const texts = new Map(sheet.cellsOf(row).map(({ column, text }) => [column, text]));
       const width = Math.max(1, Math.min(right, sheet.columnCount - 1) - left + 1);
-      lines.push(Array.from({ length: width }, (_, column) => quoted(texts.get(left + column) ?? '')).join('\t'));
+      lines.push(Array.from({ length: width }, (_, column) => quotedCell(texts.get(left + column) ?? '')).join('\t'));
     }
     return lines.join('\n');
   },
@@ -169,8 +170,4 @@ function linesIn(first: number, last: number, sizes: SheetShape['heights']): num
   const all = Array.from({ length: Math.max(0, last - first + 1) }, (_, index) => first + index);
   const shown = all.filter((line) => !hidden.has(line));
   return shown.length > 0 ? shown : all;
-}
-
-function quoted(text: string): string {
-  return /[\t\n"]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
 }
