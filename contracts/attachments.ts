@@ -33,18 +33,23 @@ interface PromptAttachment {
 
 /**
  * Returns an empty text if there are no attachments. The lines with the paths are also read back to match a message
- * with its files.
+ * with its files. `pictures` are the attachments that the message also contains as pictures, in their order.
  */
-export function buildAttachmentContext(attachments: readonly PromptAttachment[], seesPictures = true): string {
+export function buildAttachmentContext(
+  attachments: readonly PromptAttachment[],
+  seesPictures = true,
+  pictures: readonly PromptAttachment[] = [],
+): string {
   if (attachments.length === 0) return '';
   const hasUnseen = !seesPictures && attachments.some(({ mimeType }) => mimeType.startsWith('image/'));
   const lines = [
     '本轮用户消息包含以下会话附件。文件均位于当前任务工作目录内：',
-    ...attachments.flatMap(({ name, relativePath, mimeType, size }, index) => [
-      `${index + 1}. ${name}`,
-      `   相对路径：${relativePath}`,
-      `   类型：${mimeType}`,
-      `   大小：${readableSize(size)}`,
+    ...attachments.flatMap((attachment, index) => [
+      `${index + 1}. ${attachment.name}`,
+      `   相对路径：${attachment.relativePath}`,
+      `   类型：${attachment.mimeType}`,
+      `   大小：${readableSize(attachment.size)}`,
+      ...(seesPictures ? pictureLine(attachment, pictures.indexOf(attachment) + 1) : []),
     ]),
     '请根据用户请求读取所需附件。不要假定尚未读取的文件内容。',
     // The message stays in the conversation when its user chooses a model that sees pictures.
@@ -57,6 +62,12 @@ export function buildAttachmentContext(attachments: readonly PromptAttachment[],
 export function stripAttachmentContext(message: string): string {
   const begin = message.endsWith(ATTACHMENT_CONTEXT_END) ? message.lastIndexOf(`\n\n${ATTACHMENT_CONTEXT_BEGIN}`) : -1;
   return (begin < 0 ? message : message.slice(0, begin)).trimEnd();
+}
+
+/** Without it, a picture that is missing in the message would be taken for the next one. */
+function pictureLine({ mimeType }: PromptAttachment, number: number): string[] {
+  if (number > 0) return [`   图片：本消息中的第 ${number} 张`];
+  return mimeType.startsWith('image/') ? ['   图片：不在本消息中'] : [];
 }
 
 function readableSize(bytes: number): string {

@@ -78,6 +78,10 @@ test('the attachment block can be removed again, but only from the end of a mess
   const block = buildAttachmentContext([file, file]);
   expect(block).toContain('\n2. a.csv\n   相对路径：attachments/att_1/a.csv\n   类型：text/csv\n');
   expect(buildAttachmentContext([])).toBe('');
+  const photos = ['large.png', 'small.png'].map((name) => ({ ...file, name, mimeType: 'image/png' }));
+  expect(buildAttachmentContext(photos, true, photos.slice(1))).toMatch(
+    /large[^图]*图片：不在.*\n.*small[^图]*图片：.* 1 张/,
+  );
   expect(buildAttachmentContext([{ ...file, mimeType: 'image/png' }], false)).toContain('不要用 read 读取图片附件');
   expect(stripAttachmentContext(`Look \n${block}`)).toBe('Look');
   expect(stripAttachmentContext(`Look${block}\n`)).toBe(`Look${block}`);

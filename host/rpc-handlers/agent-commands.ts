@@ -140,14 +140,14 @@ async function buildTurn(
   if (message.trim() === '') throw new Refusal('message must be a non-empty string');
 
   const seesPictures = acceptsImages(session.model);
-  const images = seesPictures ? await inlineImages(session.cwd, attachments, services) : [];
+  const images = await inlineImages(session.cwd, seesPictures ? attachments : [], services);
   const text = [
     message,
-    buildAttachmentContext(attachments, seesPictures),
+    buildAttachmentContext(attachments, seesPictures, [...images.keys()]),
     buildGeoContextPrompt(geoIds),
     buildCanvasContextPrompt(canvasIds),
   ].join('');
-  const turn = { ...members, message: text, ...(images.length > 0 && { images }) };
+  const turn = { ...members, message: text, ...(images.size > 0 && { images: [...images.values()] }) };
   // The agent handles a plain slash command itself, and no message is ever returned.
   if (message.startsWith('/') && attachmentIds.length + geoIds.length + canvasIds.length === 0) {
     return { command: turn, pending: undefined };
@@ -172,8 +172,8 @@ async function inlineImages(
   directory: string,
   attachments: readonly AttachmentRecord[],
   { attachmentFilePath }: AgentCommandServices,
-): Promise<{ type: 'image'; data: string; mimeType: string }[]> {
-  const images = [];
+): Promise<Map<AttachmentRecord, { type: 'image'; data: string; mimeType: string }>> {
+  const images = new Map();
   let room = MAXIMUM_INLINE_IMAGES;
   for (const attachment of attachments) {
     const length = Math.ceil(attachment.size / 3) * 4;
@@ -181,7 +181,7 @@ async function inlineImages(
     const picture = await readFile(attachmentFilePath(directory, attachment));
     const mimeType = pictureType(picture);
     if (!mimeType) continue;
-    images.push({ type: 'image' as const, data: picture.toString('base64'), mimeType });
+    images.set(attachment, { type: 'image', data: picture.toString('base64'), mimeType });
     room -= length;
   }
   return images;
