@@ -355,6 +355,11 @@ test('Office files can be viewed, searched and copied from, and their links lead
     'xl/workbook.xml': `<workbook ${spreadsheet} xmlns:r="${RELATIONSHIPS}"><sheets><sheet name="1" sheetId="1" r:id="rId1"/></sheets></workbook>`,
     'xl/worksheets/sheet1.xml': `<worksheet ${spreadsheet}><sheetData>${row(1)}`,
   });
+  const rowOf = (cells: string, look = '') => `<row ${look}>${cells.replace(/\w+/g, '<c><v>$&</v></c>')}</row>`;
+  writeOfficeFile('filtered.xlsx', {
+    'xl/workbook.xml': `<workbook ${spreadsheet} xmlns:r="${RELATIONSHIPS}"><sheets><sheet name="1" sheetId="1" r:id="rId1"/></sheets></workbook>`,
+    'xl/worksheets/sheet1.xml': `<worksheet ${spreadsheet}><sheetData>${rowOf('101 201')}${rowOf('102 202', 'hidden="1"')}${rowOf('103')}${rowOf('104', 'hidden="1" outlineLevel="1"')}${rowOf('105')}</sheetData><autoFilter ref="A1:A5"><filterColumn colId="0"><filters><filter val="103"/></filters></filterColumn></autoFilter><mergeCells><mergeCell ref="B2:B3"/></mergeCells></worksheet>`,
+  });
   const { 'ppt/slides/slide2.xml': _, ...others } = unzipSync(slidesOf('First', 'Second'));
   writeFileSync(join(talk.directory, 'lost.pptx'), zipSync(others));
 
@@ -383,6 +388,13 @@ test('Office files can be viewed, searched and copied from, and their links lead
   await document.getByText('1 match').waitFor();
   await paper.getByText('项目主页').click();
   await paper.getByText('平均延').waitFor();
+
+  const filtered = await openFile(page, 'filtered.xlsx');
+  await filtered.getByText('201').dragTo(filtered.getByText('105'));
+  await filtered.getByRole('button', { name: 'Copy selection' }).click();
+  await filtered.getByText('Selection copied.').waitFor();
+  // The filter hides 102, but not the cell that 202 shares with the next row. The row with 104 is folded.
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('101\t201\n103\t202\n104\t\n105\t');
 
   const table = await openFile(page, 'table.xlsx');
   await table.getByText('汇总 · 1 / 2').waitFor();

@@ -67,6 +67,8 @@ export class SheetReader {
   readonly merges: readonly CellArea[];
   readonly heights: [row: number, height: number][] = [];
   readonly widths: [column: number, width: number][] = [];
+  /** The rows that a filter hides. Others are hidden by hand, or because their group is folded. */
+  readonly filteredRows = new Set<number>();
   readonly usualHeight: number;
   readonly usualWidth: number;
   readonly frozenRows: number;
@@ -81,15 +83,18 @@ export class SheetReader {
   private readonly columnStyles: number[] = [];
   private readonly sharedFormulas = new Map<string, { readonly row: number; readonly column: number; text: string }>();
 
+  /** The tables of a sheet are parts of their own, and may have filters, too. */
   constructor(
     private readonly xml: string,
     private readonly parts: WorkbookParts,
+    tables = '',
   ) {
     const [, prefix = ''] = /<(\w+:)?sheetData[\s/>]/.exec(xml) ?? [];
     const data = xml.indexOf(`<${prefix}sheetData`);
     const dataEnd = Math.max(data, xml.lastIndexOf(`</${prefix}sheetData>`));
     const [head, tail] = [xml.slice(0, Math.max(0, data)), xml.slice(Math.max(0, dataEnd))];
 
+    const filters = activeFilters(tail + tables);
     let columns = 0;
     let last = -1;
     const opening = new RegExp(`<${prefix}row(?=[\\s/>])[^>]*>`, 'g');
@@ -100,6 +105,10 @@ export class SheetReader {
       last = row;
       const height = isOn(tag, 'hidden') ? 0 : attributeOf(tag, 'ht');
       if (height !== undefined) this.heights.push([row, Math.round(Number(height) * PIXELS_PER_POINT)]);
+      const isGrouped = Number(attributeOf(tag, 'outlineLevel') ?? 0) > 0;
+      if (height === 0 && !isGrouped && filters.some(({ top, bottom }) => row > top && row <= bottom)) {
+        this.filteredRows.add(row);
+      }
       const end = tag.endsWith('/>') ? opening.lastIndex : xml.indexOf(`</${prefix}row>`, opening.lastIndex);
       if (end < 0) break;
       this.rows[row] = [found.index, end];
@@ -242,6 +251,13 @@ export class SheetReader {
     }
     return column;
   }
+}
+
+/** Returns the areas of the filters that have conditions. The others hide nothing. */
+function activeFilters(xml: string): CellArea[] {
+  const filters = xml.match(/<(?:\w+:)?autoFilter\s[^>]*[^/]>[\s\S]*?<\/(?:\w+:)?autoFilter>/g) ?? [];
+  const hasConditions = (filter: string) => tagsOf(filter, 'filterColumn').some((tag) => !tag.endsWith('/>'));
+  return filters.filter(hasConditions).map((filter) => areaOf(attributeOf(filter, 'ref') ?? 'A1'));
 }
 
 /** Returns a formula as it reads for a cell that lies this far from its own. References with a "$" stay as they are. */

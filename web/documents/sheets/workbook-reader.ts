@@ -78,7 +78,13 @@ export class WorkbookReader {
     // A sheet that breaks off must not be taken for a whole one.
     const isWhole = /^<\/(?:\w+:)?\w+sheet\s*>/.test(xml.slice(xml.lastIndexOf('</')));
     if (!isWhole) throw damaged();
-    return new SheetReader(xml, this.parts);
+    return new SheetReader(xml, this.parts, await this.tablesOf(path));
+  }
+
+  private async tablesOf(path: string): Promise<string> {
+    const relations = await textOf(this.archive, path.replace(/[^/]*$/, '_rels/$&.rels'));
+    const tables = relations.match(/(?<=["'/])tables\/[^"']+/g) ?? [];
+    return (await Promise.all(tables.map((table) => textOf(this.archive, `xl/${table}`)))).join('');
   }
 }
 

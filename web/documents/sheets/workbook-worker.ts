@@ -145,9 +145,14 @@ const calls: WorkbookCalls = {
   async textOf(index, { top, left, bottom, right }) {
     const sheet = await (await book).sheetAt(index);
     const lines: string[] = [];
+    const merges = visibleMerges(sheet);
     // Cells beyond the data are empty and would only make the text longer.
     for (let row = top; row <= Math.min(bottom, sheet.rowCount - 1); row += 1) {
+      if (sheet.filteredRows.has(row)) continue;
       const texts = new Map(sheet.cellsOf(row).map(({ column, text }) => [column, text]));
+      for (const { top: first, left: column } of merges.get(row) ?? []) {
+        texts.set(column, sheet.cellsOf(first).find((cell) => cell.column === column)?.text ?? '');
+      }
       const width = Math.max(1, Math.min(right, sheet.columnCount - 1) - left + 1);
       lines.push(Array.from({ length: width }, (_, column) => quotedCell(texts.get(left + column) ?? '')).join('\t'));
     }
@@ -170,4 +175,15 @@ function linesIn(first: number, last: number, sizes: SheetShape['heights']): num
   const all = Array.from({ length: Math.max(0, last - first + 1) }, (_, index) => first + index);
   const shown = all.filter((line) => !hidden.has(line));
   return shown.length > 0 ? shown : all;
+}
+
+/** Returns the merged cells whose first rows are hidden by a filter, by the row in which they begin on the screen. */
+function visibleMerges({ merges, filteredRows }: SheetReader): Map<number, CellArea[]> {
+  const visible = new Map<number, CellArea[]>();
+  for (const merge of merges) {
+    let row = merge.top;
+    while (row <= merge.bottom && filteredRows.has(row)) row += 1;
+    if (row > merge.top && row <= merge.bottom) visible.set(row, [...(visible.get(row) ?? []), merge]);
+  }
+  return visible;
 }
