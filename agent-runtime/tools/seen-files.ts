@@ -51,8 +51,9 @@ export class SeenFiles {
     const { mtimeMs, ctimeMs } = statSync(file);
     const messages = this.history.filter((entry) => entryMessage(entry));
     const messageAfter = (time: number) => messages.findIndex(({ timestamp }) => Date.parse(timestamp) > time);
-    // What the agent copies may keep an old date, but not the time at which it was put there.
-    const { [messageAfter(mtimeMs) || messageAfter(ctimeMs)]: next } = messages;
+    // What the agent copies may keep an old date, but not the time at which it was put there. Archives from other time
+    // zones even contain dates that are yet to come.
+    const { [messageAfter(Math.min(mtimeMs, ctimeMs)) || messageAfter(ctimeMs)]: next } = messages;
     return next !== undefined && entryMessage(next)?.role === 'user';
   }
 

@@ -160,14 +160,17 @@ it('write replaces nothing that people have changed since the agent saw it', asy
   };
   const isOutdated = [
     [row('user', -2)],
-    [row('user', 2)],
-    [row('assistant', -2), row('user', 2)],
-    [row('user', -2), row('assistant', 2)],
+    [row('user', 60_000)],
+    [row('assistant', -2), row('user', 60_000)],
+    [row('user', -2), row('assistant', 60_000)],
   ].map((history) => new SeenFiles(folder, history).isOutdated(path));
   expect(isOutdated).toEqual([false, true, true, false]);
   // A copy that the agent made may be as old as its original.
   utimesSync(path, 0, 0);
   expect(new SeenFiles(folder, [row('user', -2), row('assistant', 60_000)]).isOutdated(path)).toBe(false);
+  const tomorrow = new Date(mtimeMs + 86_400_000);
+  utimesSync(path, tomorrow, tomorrow);
+  expect(new SeenFiles(folder, [row('user', 60_000)]).isOutdated(path)).toBe(true);
 });
 
 it.runIf(CAN_ACT_AS_OTHERS)("write leaves a colleague's file to its owner", async () => {
