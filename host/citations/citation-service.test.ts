@@ -43,6 +43,11 @@ test('a source that was cited in passing gets its title and issuer later, under 
   const described = { title: 'Road design', metadata: { issuedAt: '2020', issuer: 'MoT' } };
   expect(last.sources).toMatchObject([described]);
   expect((await citation.list(session)).sources).toMatchObject([described]);
+
+  // The references would have only one of these.
+  const parts = ['Widths', undefined, 'Lengths'].map((title) => ({ path: 'standard.txt', ...whole, title }));
+  await expect(citation.resolve(session, parts)).rejects.toThrow('two titles, "Widths" and "Lengths"');
+  expect((await citation.list(session)).sources).toMatchObject([described]);
 });
 
 test.each<[string, CitationLocator, boolean]>([

@@ -117,10 +117,19 @@ export class CitationService {
       const known = new Map((await registry.load()).sources.map((source) => [source.sourceVersionId, source]));
       const evidence = new Map<string, Evidence>();
       const sources = new Map<string, SourceVersion>();
+      const titles = new Map<string, string>();
       for (const value of inputs) {
         const input = readInput(value);
         const { resolved, source, mimeType } = await this.fileSource(session, input, pages.get(input.path), known);
         if (input.contentKind === 'excerpt') await assertExcerpt(input.text, resolved, mimeType, input.locator);
+        const { title = '' } = input;
+        const former = titles.get(source.sourceVersionId) || title;
+        if (title && title !== former) {
+          throw new Failure(
+            `${input.path} has two titles, "${former}" and "${title}", but the references name the whole file once. Give it one title, and say in "text" and "locator" which part is meant.`,
+          );
+        }
+        titles.set(source.sourceVersionId, former);
         const item = this.evidence(source, input);
         known.set(source.sourceVersionId, source);
         sources.set(source.sourceVersionId, source);
