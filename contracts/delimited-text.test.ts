@@ -32,6 +32,15 @@ test.each([
       ['7:00', '1', '2'],
     ],
   ],
+  // An empty line of a counting device
+  [
+    'Station 12;;\n;;\ntime;in;out\n07:00;1;2',
+    [
+      ['Station 12', '', ''],
+      ['time', 'in', 'out'],
+      ['07:00', '1', '2'],
+    ],
+  ],
   // Decimal commas
   [
     '07:00;310,5;12\n08:00;290,0;9',
