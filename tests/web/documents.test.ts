@@ -13,7 +13,7 @@ import { newPage } from '../support/browser.ts';
 import { openConversation, type Talk } from '../support/conversations.ts';
 import type { TestHost } from '../support/host.ts';
 import { startScriptedHost } from '../support/scripted-host.ts';
-import { enable, toolDetails, using } from '../support/tool-use.ts';
+import { enable, toolDetails, useTools, using } from '../support/tool-use.ts';
 
 /** Documents of a workspace on the canvas, in a browser with a real host. */
 
@@ -253,6 +253,40 @@ test('cited rows are shown in their place, until the file is replaced', async ()
   await page.keyboard.press('ControlOrMeta+c');
   const copied = (await page.evaluate(() => navigator.clipboard.readText())).split('\n');
   expect([copied.length, copied[0], copied.at(-1)]).toEqual([3_001, '1\t0', '3001\t7']);
+});
+
+test('what the user attaches is the place that the agent has shown, and once they have read on, what they see', async () => {
+  const { page } = await openPage();
+  const printer = await newPage();
+  await printer.setContent('<p style="break-before: page">Text'.repeat(9));
+  writeFileSync(join(talk.directory, 'plan.pdf'), await printer.pdf());
+  writeFileSync(
+    join(talk.directory, 'chapters.md'),
+    ['1', '2', '3', '4'].map((name) => `# ${name}\n\n${'Text\n\n'.repeat(40)}`).join(''),
+  );
+  writeFileSync(join(talk.directory, 'counts.csv'), ['flow', ...Array(300).keys()].join('\n'));
+  const attach = page.locator('.canvas-header').getByRole('button', { name: 'Attach current Canvas' });
+  async function attached(): Promise<JsonRecord> {
+    const answer = page.waitForResponse(/canvas-contexts/);
+    await attach.click();
+    await page.locator('.canvas-header').getByRole('button', { name: 'Attached' }).waitFor();
+    return (await (await answer).json()).context.target;
+  }
+  const places: [path: string, shown: JsonRecord, last: JsonRecord][] = [
+    ['plan.pdf', { kind: 'locator', page: 2, quote: 'Text' }, { kind: 'page', number: 9 }],
+    ['counts.csv', { kind: 'rows', start: 90, end: 91, columns: ['flow'] }, { kind: 'rows', end: 300 }],
+    ['chapters.md', { kind: 'locator', section: '2', quote: 'Text' }, { kind: 'locator', section: '4' }],
+  ];
+  for (const [path, target, last] of places) {
+    const resource = { scope: 'session-file', path };
+    const show = { adapterId: 'com.orbanquel.canvas.document', resource, target };
+    await useTools(model, talk, [enable('com.orbanquel.canvas'), ['canvas_present', show]]);
+    const area = page.getByRole('region', { name: path }).locator('.reader-scroll, .pdf-pages');
+    await expect.poll(() => area.evaluate(({ scrollTop }) => scrollTop)).toBeGreaterThan(0);
+    expect(await attached()).toEqual(target);
+    await area.evaluate((element) => element.scrollTo(0, element.scrollHeight));
+    expect(await attached()).toMatchObject(last);
+  }
 });
 
 const WRITE_PACKAGE = `

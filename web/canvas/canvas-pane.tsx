@@ -7,6 +7,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { present } from '../../contracts/parser-kit.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
 import { Button, IconButton } from '../shared/button.tsx';
@@ -263,26 +264,32 @@ function useAttachment(
     report({ id, canvas }: CanvasView, target?: unknown, selection?: unknown) {
       const context = { ...(target !== undefined && { target }), ...(selection !== undefined && { selection }) };
       reported.current.set(id, { revision: canvas?.revision, ...context });
-      // The user has selected something else, which isn't attached yet.
-      const isOther = id === active?.id && contentOf(active, context) !== attached.current;
+      // The user has selected something else or moved on, and that isn't attached yet.
+      const hasMoved = typeof target === 'function';
+      const isOther = id === active?.id && (hasMoved || contentOf(active, context) !== attached.current);
       if (isOther) setStatus((former) => (former === 'busy' ? former : 'idle'));
     },
     attach() {
       if (!active || !canAttach) return;
       const { revision, target } = presentation;
       const known = reported.current.get(active.id);
-      const { revision: _, ...context } =
-        known?.revision === revision ? known : { revision, ...(target !== undefined && { target }) };
+      const context = contextOf(known?.revision === revision ? known : { target });
       const content = contentOf(active, context);
       attached.current = content;
       setStatus('busy');
       const end = (result: AttachStatus) => () => {
         if (front.current !== inFront) return;
-        setStatus(contentOf(active, reported.current.get(active.id) ?? context) === content ? result : 'idle');
+        const latest = reported.current.get(active.id);
+        const isSame = !latest || latest === known || contentOf(active, contextOf(latest)) === content;
+        setStatus(isSame ? result : 'idle');
       };
       onShareContext({ viewId: active.id, revision, ...context }).then(end('done'), end('error'));
     },
   };
+}
+
+function contextOf({ target, selection }: Pick<ReportedContext, 'target' | 'selection'>) {
+  return present({ target: typeof target === 'function' ? target() : target, selection });
 }
 
 /** Identifies what the user has selected, or else where they are. A video stays the same while it plays. */

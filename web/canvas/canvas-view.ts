@@ -66,7 +66,7 @@ export interface CanvasRendererProps {
   readonly active: boolean;
   /** The conversation's reading positions by view id. Renderers read and update them. */
   readonly documentPositions: Map<string, DocumentPosition>;
-  /** Reports what "attach" would attach now. */
+  /** Reports what "attach" would attach now. Instead of a target, it takes a function that finds it when needed. */
   readonly onContextChange: (target?: unknown, selection?: unknown) => void;
   readonly onAttachContext: () => void;
   readonly contextStatus: 'idle' | 'busy' | 'done' | 'error';

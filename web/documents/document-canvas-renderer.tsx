@@ -16,5 +16,12 @@ export default function DocumentCanvasRenderer({
   if (isOfficeFormat(view.format)) {
     return <OfficeReader view={view} active={active} onContext={(target) => onContextChange(target)} />;
   }
-  return <ReportReader view={view} active={active} positions={documentPositions} />;
+  return (
+    <ReportReader
+      view={view}
+      active={active}
+      positions={documentPositions}
+      onContext={(find) => onContextChange(find)}
+    />
+  );
 }

@@ -1,4 +1,6 @@
 import { type KeyboardEvent, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import type { DocumentCanvasTarget } from '../../contracts/canvas-document.ts';
+import { shortened } from '../../contracts/shortened.ts';
 import type { DocumentPosition } from '../canvas/canvas-view.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Button, IconButton } from '../shared/button.tsx';
@@ -11,6 +13,7 @@ import { useFileMoments } from '../shared/use-file-version.ts';
 import { documentResourceUrl } from './office/document-resource.ts';
 import { ReaderFileButtons, ReaderFrame, type ReaderProps, SourceLabel } from './office/reader-parts.tsx';
 import {
+  headingsInView,
   holdWhileGrowing,
   measureReport,
   ReportArticle,
@@ -20,7 +23,7 @@ import {
 } from './reports/report-article.tsx';
 import { lacksSources, useReport } from './reports/use-report.ts';
 import { useReportActions } from './reports/use-report-actions.ts';
-import { CsvTable, rowPlace } from './sheets/csv-table.tsx';
+import { CsvTable, rowPlace, rowsInView } from './sheets/csv-table.tsx';
 
 const PdfReader = lazyView(() => import('./pdf/pdf-reader.tsx'), <Reading />);
 
@@ -28,7 +31,16 @@ const PdfReader = lazyView(() => import('./pdf/pdf-reader.tsx'), <Reading />);
  * Shows reports, tables and PDF files. A requested place is shown once. After that, the reader returns to where the
  * user left the document.
  */
-export function ReportReader({ view, active, positions }: ReaderProps & { positions: Map<string, DocumentPosition> }) {
+export function ReportReader({
+  view,
+  active,
+  positions,
+  onContext,
+}: ReaderProps & {
+  positions: Map<string, DocumentPosition>;
+  /** Called whenever the user may have moved, with a function that finds out where they are. */
+  onContext: (find: () => DocumentCanvasTarget | undefined) => void;
+}) {
   const { t, language } = useTranslation();
   const { id, navigationId, source } = view;
   const openCitation = useCitationOpener();
@@ -66,6 +78,37 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
     const scrollTop = scrollArea.current?.scrollTop;
     if (active && scrollTop !== undefined) positions.set(id, { scrollTop, navigationId });
   };
+
+  /**
+   * Returns the place that the agent has shown as long as it is in view, otherwise what is. If the agent hasn't named a
+   * place, that is the beginning.
+   */
+  function placeInView(): DocumentCanvasTarget | undefined {
+    const { canvasTarget } = view;
+    const area = scrollArea.current;
+    if (content?.format === 'pdf') {
+      const shown = (locator?.kind === 'document' && locator.page) || 1;
+      const { pdfPage = shown } = positions.get(id) ?? {};
+      return pdfPage === shown ? canvasTarget : { kind: 'page', number: pdfPage };
+    }
+    if (area && content?.format === 'csv' && content.rows.length > 1) {
+      const rows = rowsInView(area, content.rows.length - 1);
+      const { rowStart = 1, rowEnd = rowStart } = locator?.kind === 'table' ? locator : {};
+      return rowStart <= rows.end && rowEnd >= rows.start ? canvasTarget : { kind: 'rows', ...rows };
+    }
+    if (!area || !markdown) return canvasTarget;
+    const { headings } = markdown.rendered;
+    const shown = locator ? headingIdForTarget(headings, locator, markdown.text) : headings[0]?.id;
+    const inView = headingsInView(area);
+    const current = headings.find((heading) => heading.id === inView[0]);
+    if (!current || (shown && inView.includes(shown))) return canvasTarget;
+    return { kind: 'locator', section: shortened(current.text, 499), nodeId: shortened(current.id, 499) };
+  }
+  const move = () => {
+    keepPosition();
+    onContext(placeInView);
+  };
+  useEffect(() => onContext(placeInView), [view, content]);
 
   useLayoutEffect(() => {
     const goBack = formerPlace.current;
@@ -174,12 +217,16 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
           page={locator?.kind === 'document' ? locator.page : undefined}
           navigationId={navigationId}
           position={positions.get(id)}
-          onPosition={(position) => positions.set(id, position)}
+          onPosition={(position) => {
+            const hasMoved = position.pdfPage !== positions.get(id)?.pdfPage;
+            positions.set(id, position);
+            if (hasMoved) onContext(placeInView);
+          }}
         />
       )}
       {content?.format === 'csv' && (
         // biome-ignore lint/a11y/noNoninteractiveTabindex lint/a11y/noStaticElementInteractions: for the keyboard.
-        <div ref={scrollArea} className="reader-scroll" tabIndex={0} onScroll={keepPosition} onKeyDown={selectTable}>
+        <div ref={scrollArea} className="reader-scroll" tabIndex={0} onScroll={move} onKeyDown={selectTable}>
           <CsvTable rows={content.rows} locator={locator} scrollArea={scrollArea} />
         </div>
       )}
@@ -193,7 +240,7 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
             />
           )}
           {/* biome-ignore lint/a11y/noNoninteractiveTabindex: makes it scrollable with the keyboard. */}
-          <div ref={scrollArea} className="reader-scroll" tabIndex={0} onScroll={keepPosition}>
+          <div ref={scrollArea} className="reader-scroll" tabIndex={0} onScroll={move}>
             <ReportArticle ref={article} html={markdown.rendered.html} onPress={press} />
           </div>
         </div>

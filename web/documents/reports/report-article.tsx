@@ -95,6 +95,17 @@ export function ReportOutline({
   );
 }
 
+/** Returns the ids of the heading under which the user reads, and then of all in view. */
+export function headingsInView(area: HTMLElement): string[] {
+  const { top, bottom, height } = area.getBoundingClientRect();
+  const headings = [...area.querySelectorAll<HTMLElement>('[data-document-heading]')]
+    .filter(({ textContent }) => textContent.trim())
+    .map((heading) => ({ id: heading.dataset.documentHeading ?? '', top: heading.getBoundingClientRect().top }));
+  const current = headings.findLast((heading) => heading.top < top + height / 3) ?? headings[0];
+  const inView = headings.filter((heading) => heading.top >= top && heading.top < bottom);
+  return current ? [current, ...inView].map(({ id }) => id) : [];
+}
+
 export function scrollToHeading(area: HTMLElement, id: string): void {
   const heading = area.querySelector(`[data-document-heading="${CSS.escape(id)}"]`);
   if (!heading) return;

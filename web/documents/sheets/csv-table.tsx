@@ -26,6 +26,12 @@ export function rowPlace(row: number): number {
   return (row + 0.5) * ROW_HEIGHT;
 }
 
+/** Returns the first and the last of so many rows that are in view, below the column names. */
+export function rowsInView({ scrollTop, clientHeight }: HTMLElement, count: number): { start: number; end: number } {
+  const start = Math.min(count, Math.round(scrollTop / ROW_HEIGHT) + 1);
+  return { start, end: Math.max(start, Math.min(count, Math.round((scrollTop + clientHeight) / ROW_HEIGHT) - 1)) };
+}
+
 /**
  * A table whose first row contains the column names. Only the rows near the visible area are drawn, so that 100,000
  * rows scroll like 100.
