@@ -6,7 +6,7 @@ import { parseVideoTimestamp } from '../../contracts/video-time.ts';
  */
 
 export interface VideoMetricSample {
-  /** Seconds from the start of the resource, which may be a clip of the recording. */
+  /** Seconds from the start of the resource. It is negative if a clip begins in the middle of an interval. */
   offsetSeconds: number;
   value: number;
 }
@@ -52,6 +52,7 @@ export function parseVideoMetricSamples(text: string, times: MetricTimes): Video
     // If a counter was out of order, its value is missing, which doesn't mean zero.
     if (value.trim() === '') return [];
     const offsetSeconds = (at - start) / 1_000;
-    return offsetSeconds >= 0 && offsetSeconds <= durationSeconds ? [{ offsetSeconds, value: Number(value) }] : [];
+    const isShown = offsetSeconds > -sampleIntervalSeconds && offsetSeconds <= durationSeconds;
+    return isShown ? [{ offsetSeconds, value: Number(value) }] : [];
   });
 }

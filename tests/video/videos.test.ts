@@ -65,9 +65,7 @@ test('an agent finds a recording, shows it, takes pictures and cuts a clip, and 
   });
   expect(readdirSync(join(talk.directory, '.brelk/video-output'))).toEqual([]);
 
-  // A clip within a single second works like any other.
   const resource = (id: unknown, tail: string) => `${talk.path}/video-resources/${id}/${tail}`;
-  expect((await call(host, 'GET', resource(clip?.resourceId, 'metrics'))).status).toBe(200);
 
   const bytes = readFileSync(join(asset, 'north.mp4'));
   const part = await host.request(resource(item.resourceId, 'data'), { headers: { Range: 'bytes=10-19' } });
@@ -91,6 +89,11 @@ test('an agent finds a recording, shows it, takes pictures and cuts a clip, and 
   await player.getByText('Now 08:00:10').waitFor();
   await expect.poll(() => player.getByRole('definition').allTextContents()).toEqual(['7 1/s']);
 
+  // A clip within a single second works like any other, and has the count of the interval in which it lies.
+  await ask({ route: 'present', resourceId: clip?.resourceId });
+  const counts = page.getByRole('tabpanel').getByRole('definition');
+  await expect.poll(() => counts.allTextContents()).toEqual(['3 1/s']);
+
   // Somebody corrects the times in the catalog, because the camera's clock was ten seconds slow.
   const catalog = join(asset, 'videos.json');
   const corrected = { startTime: at('10'), endTime: at('20') };
@@ -107,7 +110,7 @@ test('an agent finds a recording, shows it, takes pictures and cuts a clip, and 
   });
   await player.getByText('Now 08:00:15').waitFor();
   await page.getByRole('button', { name: 'Hide canvas' }).click();
-  await expect.poll(() => page.locator('video').getAttribute('src')).toBeNull();
+  await expect.poll(() => page.locator('video').first().getAttribute('src')).toBeNull();
   await page.getByRole('button', { name: 'Toggle canvas' }).click();
   await expect.poll(() => film.evaluate((video) => (video as unknown as { currentTime: number }).currentTime)).toBe(5);
 

@@ -7,8 +7,8 @@ export interface MetricSeries {
   readonly label: string;
   readonly unit: string;
   readonly sampleIntervalSeconds: number;
-  /** By the second at which the interval starts. */
-  readonly values: ReadonlyMap<number, number>;
+  /** Each applies from its second to the end of the interval. */
+  readonly samples: readonly { readonly offsetSeconds: number; readonly value: number }[];
 }
 
 const series = members({
@@ -18,7 +18,7 @@ const series = members({
   sampleIntervalSeconds: integer(1),
   samples: list,
 });
-const sample = members({ offsetSeconds: integer(0), value: finite() });
+const sample = members({ offsetSeconds: finite(), value: finite() });
 
 /** Reads the host's answer and skips whatever is invalid. */
 export function parseMetricSeries(answer: unknown): MetricSeries[] {
@@ -26,17 +26,14 @@ export function parseMetricSeries(answer: unknown): MetricSeries[] {
   return found.flatMap((value) => {
     const { samples, ...description } = series(value) ?? {};
     if (!samples) return [];
-    const values = samples.flatMap((entry) => sample(entry) ?? []);
     return [
-      {
-        ...(description as Omit<MetricSeries, 'values'>),
-        values: new Map(values.map(({ offsetSeconds, value }) => [offsetSeconds, value])),
-      },
+      { ...(description as Omit<MetricSeries, 'samples'>), samples: samples.flatMap((entry) => sample(entry) ?? []) },
     ];
   });
 }
 
 /** Returns the value for a second of the recording, if there is one. */
-export function valueAt({ sampleIntervalSeconds, values }: MetricSeries, second: number): number | undefined {
-  return values.get(second - (second % sampleIntervalSeconds));
+export function valueAt({ sampleIntervalSeconds, samples }: MetricSeries, second: number): number | undefined {
+  return samples.find(({ offsetSeconds }) => offsetSeconds <= second && second < offsetSeconds + sampleIntervalSeconds)
+    ?.value;
 }
