@@ -3,9 +3,9 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 /**
- * Writes a module for videos as somebody else might do. It has one tool that passes every call on to the host, and a
- * data asset with one recording of ten seconds, from 08:00:00 to 08:00:10, with a count every five seconds. Returns the
- * path of its manifest.
+ * Writes a module for videos as somebody else might do. It has one tool that passes every call on to the host, and can
+ * show a recording beside the former one. Its data asset has one recording of ten seconds, from 08:00:00 to 08:00:10,
+ * with a count every five seconds. Returns the path of its manifest.
  */
 export function writeVideoModule(directory: string): string {
   const asset = join(directory, 'cameras');
@@ -51,16 +51,20 @@ export function writeVideoModule(directory: string): string {
 
 const EXTENSION = `
 const { BRELK_VIDEO_ENDPOINT: endpoint, BRELK_VIDEO_SESSION_ID: sessionId, BRELK_VIDEO_TOKEN: token } = process.env;
+let front;
 export default (host) => host.registerTool({
   name: 'video',
   description: 'Calls a video route of the host',
   parameters: { type: 'object' },
-  async run({ input: { route, ...input } }) {
+  async run({ input: { route, isBeside, ...input } }) {
     const body = JSON.stringify({ ...input, sessionId, token });
     const answer = await fetch(endpoint + '/api/internal/video/' + route, { method: 'POST', body });
     const details = await answer.json();
     if (route === 'present' && details.item) {
-      const scene = { schemaVersion: 1, revision: 1, videos: [details.item], activeVideoId: details.item.id };
+      const { item } = details;
+      if (!isBeside) front = item;
+      const videos = isBeside ? { videos: [front, item], compareVideoId: item.id } : { videos: [item] };
+      const scene = { schemaVersion: 1, revision: 1, ...videos, activeVideoId: front.id };
       details.video = { schemaVersion: 1, revision: 1, scene };
     }
     return { content: [{ type: 'text', text: String(answer.status) }], details };

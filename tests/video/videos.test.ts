@@ -89,10 +89,13 @@ test('an agent finds a recording, shows it, takes pictures and cuts a clip, and 
   await player.getByText('Now 08:00:10').waitFor();
   await expect.poll(() => player.getByRole('definition').allTextContents()).toEqual(['7 1/s']);
 
-  // A clip within a single second works like any other, and has the count of the interval in which it lies.
-  await ask({ route: 'present', resourceId: clip?.resourceId });
+  // A clip within a single second works like any other, and has the count of the interval in which it lies. The
+  // recording beside it stays where it is, until it is shown again.
+  await ask({ route: 'present', resourceId: clip?.resourceId, isBeside: true });
   const counts = page.getByRole('tabpanel').getByRole('definition');
-  await expect.poll(() => counts.allTextContents()).toEqual(['3 1/s']);
+  await expect.poll(() => counts.allTextContents()).toEqual(['7 1/s', '3 1/s']);
+  await ask({ route: 'present', videoId: 'north', timestamp: at('04') });
+  await player.getByText('Now 08:00:04').waitFor();
 
   // Somebody corrects the times in the catalog, because the camera's clock was ten seconds slow.
   const catalog = join(asset, 'videos.json');
@@ -110,7 +113,7 @@ test('an agent finds a recording, shows it, takes pictures and cuts a clip, and 
   });
   await player.getByText('Now 08:00:15').waitFor();
   await page.getByRole('button', { name: 'Hide canvas' }).click();
-  await expect.poll(() => page.locator('video').first().getAttribute('src')).toBeNull();
+  await expect.poll(() => page.locator('video').getAttribute('src')).toBeNull();
   await page.getByRole('button', { name: 'Toggle canvas' }).click();
   await expect.poll(() => film.evaluate((video) => (video as unknown as { currentTime: number }).currentTime)).toBe(5);
 

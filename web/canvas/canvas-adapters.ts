@@ -103,7 +103,7 @@ function reduceGeo(_: CanvasView | undefined, canvas: CanvasPresentation): GeoVi
   return { ...head(canvas), kind: 'geo', envelope: shown };
 }
 
-function reduceVideo(_: CanvasView | undefined, canvas: CanvasPresentation): VideoView | undefined {
+function reduceVideo(previous: CanvasView | undefined, canvas: CanvasPresentation): VideoView | undefined {
   const scene = parseVideoEnvelopeStructured(canvas.payload).value?.scene;
   const target = readTarget(canvas, parseVideoCanvasTarget);
   const item = scene?.videos.find(({ id }) => id === scene.activeVideoId) ?? scene?.videos.at(-1);
@@ -113,11 +113,14 @@ function reduceVideo(_: CanvasView | undefined, canvas: CanvasPresentation): Vid
     initialSeekSeconds !== undefined && !(initialSeekSeconds >= 0 && initialSeekSeconds <= item.durationSeconds);
   if (isOutside) return undefined;
   const compareItem = scene.videos.find(({ id }) => id === scene.compareVideoId);
+  // A scene lists all videos, and only the last one has just been presented.
+  const { id: presented } = scene.videos.at(-1) ?? item;
   return {
     ...head(canvas),
     kind: 'video',
     item: { ...item, ...present({ initialSeekSeconds }) },
     revision: canvas.revision,
+    presentedBy: { ...(previous?.kind === 'video' && previous.presentedBy), [presented]: canvas.presentationId },
     ...present({ compareItem }),
   };
 }

@@ -40,6 +40,8 @@ export interface VideoView extends ViewBase {
   readonly item: VideoSceneItem;
   readonly compareItem?: VideoSceneItem;
   readonly revision: number;
+  /** The last presentation of each video, by the video's id. Until there is a new one, the picture stays. */
+  readonly presentedBy: Readonly<Record<string, string>>;
 }
 
 /** The drawing's file is named in the presentation. */

@@ -20,33 +20,32 @@ interface VideoWorkspaceProps {
 
 /** Shows one recording, or two side by side while the user compares them. */
 function VideoWorkspace({ session, view, active, onTime }: VideoWorkspaceProps) {
-  const { item, compareItem, revision } = view;
+  const { item, compareItem, revision, presentedBy } = view;
   const { id: conversationId, liveSessionId } = session;
   const { t } = useTranslation();
   const [dismissed, setDismissed] = useState('');
   const comparison = compareItem ? `${revision}:${compareItem.id}` : '';
-  // A new target in the same recording restarts the player.
+  // A new presentation of the same recording restarts the player.
   const identity = ({ id, initialSeekSeconds }: VideoSceneItem) =>
-    [conversationId, id, initialSeekSeconds ?? 'start'].join(':');
+    [conversationId, id, initialSeekSeconds ?? 'start', presentedBy[id]].join(':');
   const player = { conversationId, liveSessionId, active };
-
-  if (!compareItem || compareItem.id === item.id || comparison === dismissed) {
-    return <RecordingPlayer key={identity(item)} {...player} item={item} onTime={onTime} />;
-  }
+  const compared = compareItem?.id === item.id || comparison === dismissed ? undefined : compareItem;
   return (
     <div className="recordings">
-      <RecordingPlayer key={identity(item)} {...player} item={item} compact onTime={onTime} />
-      <RecordingPlayer
-        key={identity(compareItem)}
-        {...player}
-        item={compareItem}
-        compact
-        action={
-          <Button variant="outline" onClick={() => setDismissed(comparison)}>
-            {t('video.exitCompare')}
-          </Button>
-        }
-      />
+      <RecordingPlayer key={identity(item)} {...player} item={item} compact={compared !== undefined} onTime={onTime} />
+      {compared && (
+        <RecordingPlayer
+          key={identity(compared)}
+          {...player}
+          item={compared}
+          compact
+          action={
+            <Button variant="outline" onClick={() => setDismissed(comparison)}>
+              {t('video.exitCompare')}
+            </Button>
+          }
+        />
+      )}
     </div>
   );
 }
