@@ -701,8 +701,7 @@ test('a citation of a Word file opens at its words or at its heading, not in the
   const chapter = (name: string, clause: string) =>
     paragraph(name, 'Chapter') + paragraph('General', 'Part') + paragraph(clause) + paragraph('More').repeat(60);
   const contents = ['1 Zebras 1', '1.1 General', '2 Signals 3', '2.1 General'].map((line) => paragraph(line)).join('');
-  const text =
-    contents + chapter('Zebras', 'Zebras need light.') + chapter('Signals', 'Nobody waits longer than 60 s.');
+  const text = contents + chapter('Zebras', 'Nobody waits for 160 s.') + chapter('Signals', 'Nobody waits for 60 s.');
   const level = (index: number, number: string, style: string) =>
     `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:pStyle w:val="${style}"/><w:lvlText w:val="${number}"/></w:lvl>`;
   const style = (id: string, index: number) =>
@@ -716,8 +715,18 @@ test('a citation of a Word file opens at its words or at its heading, not in the
     },
     ['numbering.xml', 'styles.xml'],
   );
-  const clause = { path: 'guide.docx', contentKind: 'summary', locator: { kind: 'document', section: '2.1 General' } };
-  const cited = ['Waits are short.', 'Nobody waits longer than 60 s.'].map((text) => ({ ...clause, text }));
+  const places: [section: string, text: string, marked: string][] = [
+    ['2.1 General', 'Waits are short.', 'General'],
+    ['2.1 General', 'Nobody waits', 'Nobody waits'],
+    ['Signals > General', 'Waits are short.', 'General'],
+    ['1.1 General', '60 s', '60 s'],
+  ];
+  const cited = places.map(([section, text]) => ({
+    path: 'guide.docx',
+    contentKind: 'summary',
+    locator: { kind: 'document', section },
+    text,
+  }));
   const lines = (await citeAll(cited)).map((id) => `See[[cite:${id}]]`);
   writeFileSync(join(talk.directory, 'answer.md'), lines.join('\n\n'));
 
@@ -732,7 +741,7 @@ test('a citation of a Word file opens at its words or at its heading, not in the
         const paragraph = (range as Range | undefined)?.startContainer.parentElement?.closest('section, p');
         return `${range} ${paragraph?.closest('section')?.textContent.includes('1.1 General')}`;
       });
-  for (const [index, words] of ['General', 'Nobody waits longer than 60 s.'].entries()) {
+  for (const [index, [, , words]] of places.entries()) {
     const answer = await openFile(page, 'answer.md');
     await answer.locator('.citation-marker').nth(index).click();
     await page

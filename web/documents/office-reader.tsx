@@ -63,15 +63,21 @@ export function OfficeReader({
     void act((open) => find(open, query.trim()));
   }
 
-  /** Returns whether the document has a section with one of these headings, or else one of these passages. */
-  async function lookUp(open: OfficeViewerHandle, passages: readonly string[]): Promise<boolean> {
-    for (const passage of passages) {
-      const isSection = open.goToSection?.(passage) ?? false;
-      const count = isSection ? 0 : await open.findText(passage);
-      if (!isSection && count === 0) continue;
-      setQuery(isSection ? '' : passage);
-      setMatches(isSection ? undefined : count);
+  /** Looks for the quoted words, and only then for the heading. Returns whether the document has any of them. */
+  async function lookUp(open: OfficeViewerHandle, target: Locator): Promise<boolean> {
+    const show = (text: string, count?: number) => {
+      setQuery(text);
+      setMatches(count);
       return true;
+    };
+    for (const words of quotesOf(target)) {
+      const count = await (open.findQuote?.(words, target.section ?? '') ?? open.findText(words));
+      if (count > 0) return show(words, count);
+    }
+    for (const heading of headingsOf(target)) {
+      if (open.goToSection?.(heading)) return show('');
+      const count = await open.findText(heading);
+      if (count > 0) return show(heading, count);
     }
     return false;
   }
@@ -84,7 +90,7 @@ export function OfficeReader({
       return;
     }
     const place = target.kind === 'locator' && target.page ? ({ kind: 'page', number: target.page } as const) : target;
-    const work = () => (place.kind === 'locator' ? lookUp(open, passagesOf(place)) : goTo(place, open));
+    const work = () => (place.kind === 'locator' ? lookUp(open, place) : goTo(place, open));
     void act(work, t('document.locationUnavailable'));
   });
   const followed = useRef('');
@@ -252,13 +258,18 @@ export function OfficeReader({
   );
 }
 
-/** Returns what to look for in a document that has no fixed pages: the quoted words, then the heading. */
-function passagesOf({ quote = '', section = '', nodeId = '' }: Extract<DocumentCanvasTarget, { kind: 'locator' }>) {
+type Locator = Extract<DocumentCanvasTarget, { kind: 'locator' }>;
+
+function quotesOf({ quote = '' }: Locator): string[] {
   // Only parts of a quotation may stand together in the document.
   const parts = quote.split(/\n|…+|\.{3,}/).filter((part) => part.trim().length >= SHORTEST_QUOTE);
+  return [quote, ...parts].filter((passage) => passage.trim() !== '');
+}
+
+function headingsOf({ section = '', nodeId = '' }: Locator): string[] {
   // Some name the chapter as well, such as in "4 Crossings > 4.2 Refuges".
   const [last = ''] = section.split(/\s[>›»/]\s/).slice(-1);
-  return [quote, ...parts, section, last, nodeId].filter((passage) => passage.trim() !== '');
+  return [section, last, nodeId].filter((passage) => passage.trim() !== '');
 }
 
 /** Goes to a target. Returns false if documents of this format have no such place. */

@@ -3,6 +3,8 @@ export interface OfficeViewerHandle {
   readonly format: OfficeFormat;
   /** Marks the matches and returns how many there are. */
   findText(query: string): number | Promise<number>;
+  /** Marks cited words, first those below the heading of their section, and returns how many there are. */
+  findQuote?(words: string, section: string): Promise<number>;
   findNext(): void | Promise<void>;
   findPrev(): void | Promise<void>;
   clearFind(): void | Promise<void>;

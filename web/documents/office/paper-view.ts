@@ -158,10 +158,18 @@ export class PaperView {
     return ranges.length;
   }
 
-  /** Marks these stretches of text, and scrolls to the first one. */
-  show(ranges: readonly Range[]): void {
+  /** Marks cited words, and scrolls to the first ones below the heading, or else to the first of all. */
+  async findQuote(words: string, heading: Range | undefined): Promise<number> {
+    const ranges = findInBlocks(await this.options.blocks(), words, true);
+    const below = ranges.findIndex((range) => heading?.comparePoint(range.startContainer, range.startOffset) !== -1);
+    this.show(ranges, Math.max(0, below));
+    return ranges.length;
+  }
+
+  /** Marks these stretches of text, and scrolls to one of them. */
+  show(ranges: readonly Range[], first = 0): void {
     this.mark(ranges);
-    this.step(0);
+    this.step(first);
   }
 
   private mark(ranges: readonly Range[]): void {

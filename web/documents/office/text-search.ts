@@ -8,8 +8,11 @@ interface Letter {
 
 const WIDE = /[\u2e80-\uffef]/;
 
+/** A quotation of "890 cars" doesn't mean "1,890 cars". */
+const WITHIN_NUMBER = /\d[.,]?$/;
+
 /** Returns all matches in the blocks, each of which contains running text. */
-export function findInBlocks(blocks: Iterable<Element>, query: string): Range[] {
+export function findInBlocks(blocks: Iterable<Element>, query: string, isQuote = false): Range[] {
   const wanted = lettersOf([document.createTextNode(query)])
     .map(({ letter }) => letter)
     .join('');
@@ -19,6 +22,7 @@ export function findInBlocks(blocks: Iterable<Element>, query: string): Range[] 
     const letters = lettersOf(textsOf(block));
     const read = letters.map(({ letter }) => letter).join('');
     for (let at = read.indexOf(wanted); at >= 0; at = read.indexOf(wanted, at + wanted.length)) {
+      if (isQuote && /^\d/.test(wanted) && WITHIN_NUMBER.test(read.slice(0, at))) continue;
       const [first, last] = [letters[at], letters[at + wanted.length - 1]];
       if (!first || !last) break;
       const range = block.ownerDocument.createRange();

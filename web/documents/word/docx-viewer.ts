@@ -165,6 +165,7 @@ export async function openDocx(
   return {
     format: 'docx',
     ...view.handle(),
+    findQuote: (words, section) => view.findQuote(words, findSection(main, section) ?? findSection(main, words)),
     goToPage: (page) => view.goTo(page),
     goToSection(section) {
       const heading = findSection(main, section);

@@ -9,9 +9,22 @@ const CONTENTS_LINE = /[\t\u2003\u00a0.…·]\s*\d+$/;
  * have sections whose headings are ordinary paragraphs.
  */
 export function findSection(main: HTMLElement, section: string): Range | undefined {
+  const named = findHeading(main, section);
+  if (named) return named;
+  // Several chapters may have a section of that name, so some name the chapter as well: "4 Crossings > 4.2 Refuges".
+  return section
+    .split(/\s[>›»/]\s/)
+    .reduce<Range | undefined>(
+      (chapter, part) => (chapter && findHeading(main, part, chapter)) ?? findHeading(main, part),
+      undefined,
+    );
+}
+
+function findHeading(main: HTMLElement, section: string, chapter?: Range): Range | undefined {
   let best: Element | undefined;
   let bestFit = 0;
   for (const paragraph of main.querySelectorAll('article p')) {
+    if (chapter && chapter.comparePoint(paragraph, 0) < 1) continue;
     const { textContent: text } = paragraph;
     const isHeading = paragraph.classList.contains(HEADING);
     const fit = headingFit({ text, number: numberOf(paragraph) }, section);
