@@ -720,6 +720,7 @@ test('a citation of a Word file opens at its words or at its heading, not in the
     ['2.1 General', 'Nobody waits', 'Nobody waits'],
     ['Signals > General', 'Waits are short.', 'General'],
     ['1.1 General', '60 s', '60 s'],
+    ['2 Signals', '2 Signals', 'Signals'],
   ];
   const cited = places.map(([section, text]) => ({
     path: 'guide.docx',

@@ -266,10 +266,11 @@ function quotesOf({ quote = '' }: Locator): string[] {
   return [quote, ...parts].filter((passage) => passage.trim() !== '');
 }
 
-function headingsOf({ section = '', nodeId = '' }: Locator): string[] {
+function headingsOf({ section = '', nodeId = '', quote = '' }: Locator): string[] {
   // Some name the chapter as well, such as in "4 Crossings > 4.2 Refuges".
   const [last = ''] = section.split(/\s[>›»/]\s/).slice(-1);
-  return [section, last, nodeId].filter((passage) => passage.trim() !== '');
+  // Some quote nothing but a heading, whose number may not be part of the text.
+  return [section, last, nodeId, quote].filter((passage) => passage.trim() !== '');
 }
 
 /** Goes to a target. Returns false if documents of this format have no such place. */

@@ -11,6 +11,9 @@ const WIDE = /[\u2e80-\uffef]/;
 /** A quotation of "890 cars" doesn't mean "1,890 cars". */
 const WITHIN_NUMBER = /\d[.,]?$/;
 
+/** A quotation of a heading doesn't mean its line in the table of contents, where only the page follows. */
+const PAGE = /^[ .…·]*\d+$/;
+
 /** Returns all matches in the blocks, each of which contains running text. */
 export function findInBlocks(blocks: Iterable<Element>, query: string, isQuote = false): Range[] {
   const wanted = lettersOf([document.createTextNode(query)])
@@ -23,6 +26,7 @@ export function findInBlocks(blocks: Iterable<Element>, query: string, isQuote =
     const read = letters.map(({ letter }) => letter).join('');
     for (let at = read.indexOf(wanted); at >= 0; at = read.indexOf(wanted, at + wanted.length)) {
       if (isQuote && /^\d/.test(wanted) && WITHIN_NUMBER.test(read.slice(0, at))) continue;
+      if (isQuote && at === 0 && PAGE.test(read.slice(wanted.length))) continue;
       const [first, last] = [letters[at], letters[at + wanted.length - 1]];
       if (!first || !last) break;
       const range = block.ownerDocument.createRange();
