@@ -20,6 +20,8 @@ interface ResultFeature {
   geometry: { coordinates: [number, number][][] };
 }
 
+let warnings: string[] = [];
+
 async function run(operation: string, files: string[], parameters: JsonRecord): Promise<ResultFeature[]> {
   const inputs = files.map((file) => ({ absolutePath: join(folder, file), relativePath: file, crs: 'EPSG:4326' }));
   const places = { resultPath: output, resultRelativePath: 'result.geojson' };
@@ -31,7 +33,8 @@ async function run(operation: string, files: string[], parameters: JsonRecord): 
     ...places,
   };
   writeFileSync(join(folder, 'request.json'), JSON.stringify(request));
-  await promisify(execFile)(pythonFile, [SCRIPT, '--request', join(folder, 'request.json')]);
+  const { stdout } = await promisify(execFile)(pythonFile, [SCRIPT, '--request', join(folder, 'request.json')]);
+  ({ warnings } = JSON.parse(stdout));
   return JSON.parse(readFileSync(output, 'utf8')).features;
 }
 
@@ -79,6 +82,24 @@ test.skipIf(!hasPythonLibraries)('a distance is in metres, also in a system that
   const [surroundings] = await run('buffer', ['stop.geojson'], parameters);
   const north = Math.max(...(surroundings?.geometry.coordinates[0] ?? []).map(([, y]) => y));
   expect(Math.abs((north - latitude) * METRES_A_DEGREE - 100)).toBeLessThan(1);
+});
+
+test.skipIf(!hasPythonLibraries)('a zone counts for its district if at most a metre of it lies outside', async () => {
+  const metre = 1 / METRES_A_DEGREE / Math.cos((PARALLEL * Math.PI) / 180);
+  const area = (west: number, east: number): [string, unknown] => {
+    const [south, north] = [PARALLEL, PARALLEL + 0.01];
+    const corners = [west, east, east, west, west].map((x, index) => [x, index % 4 < 2 ? south : north]);
+    return ['Polygon', [corners]];
+  };
+  write('district.geojson', area(120, 121));
+  // The last two are a lane on the border and the neighbour beyond it.
+  const zones = [area(120.9, 121 + 0.9 * metre), area(120.9, 121 + 1.1 * metre)];
+  const others = [area(121 - 0.9 * metre, 121 + 0.9 * metre), area(121 - 0.9 * metre, 121.1)];
+  write('zones.geojson', ...zones, ...others);
+  const parameters = { predicate: 'within', cardinality: 'one-to-one', multipleMatchStrategy: 'error' };
+  const joined = await run('spatial_join', ['zones.geojson', 'district.geojson'], parameters);
+  expect(joined.map(({ properties }) => properties.matchCount)).toEqual([1, 0, 0, 0]);
+  expect(warnings).toEqual([expect.stringMatching(/^2 of 4 features of zones\.geojson lie on or across a border/)]);
 });
 
 test.skipIf(!hasPythonLibraries)('a failure is one sentence', async () => {

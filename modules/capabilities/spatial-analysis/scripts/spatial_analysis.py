@@ -46,6 +46,8 @@ WIDEST_PART = 1.0
 FARTHEST_BEYOND_AREA = 5
 # The number of segments for a quarter of a circle, which then stays within 0.12 % of the distance.
 QUARTER_CIRCLE = 16
+# In metres. By so much, the same border can differ between two files.
+RIM = 1
 # One centimetre, in degrees.
 OUTPUT_GRID = 1e-7
 # How many geometries look for their matches at once, so that even the largest results fit in memory.
@@ -245,7 +247,12 @@ def spatial_join(left, right, parameters):
     first = np.full(count, len(right.features))
     pairs = []
     is_single = parameters["cardinality"] == "one-to-one"
-    for lefts, rights in matches(left.shapes, right.in_system(left.crs), parameters["predicate"]):
+    predicate = parameters["predicate"]
+    shapes = {left: left.shapes, right: right.in_system(left.crs)}
+    inner, outer = (left, right) if predicate == "within" else (right, left)
+    are_lost = np.full(len(inner.features), predicate != "intersects")
+    for lefts, rights in matches(*shapes.values(), predicate, left.crs):
+        are_lost[lefts if inner is left else rights] = False
         numbers += np.bincount(lefts, minlength=count)
         np.minimum.at(first, lefts, rights)
         if is_single:
@@ -266,6 +273,10 @@ def spatial_join(left, right, parameters):
     pairs = pairs[np.lexsort((pairs[:, 1], pairs[:, 0]))]
     properties = Added(left, right, parameters, "matchCount")
     features = [properties.of(index, match, int(numbers[index])) for index, match in pairs.tolist()]
+    if lost := count_on_borders(shapes[inner][are_lost], shapes[outer], left.crs):
+        number = f"{lost} of {len(inner.features)} features"
+        text = f"{number} of {inner.path} lie on or across a border of {outer.path} and match nothing."
+        properties.warnings.append(text[:1_000])
     return Result(features, left.world[pairs[:, 0]], len(unmatched), properties.warnings)
 
 
@@ -321,21 +332,61 @@ def requested_fields(text, right):
         del words[:length]
 
 
-def matches(left, right, predicate):
+def matches(left, right, predicate, crs):
     """Yields pairs of matching features, some at a time. The larger geometries are prepared for a fast search."""
     asks_left = predicate == "contains" or (predicate == "intersects" and point_count(left) > point_count(right))
     asking, asked = (left, right) if asks_left else (right, left)
     tree = shapely.STRtree(asked)
+    if predicate != "intersects":
+        rims = rims_of(asked, crs)
+        middles = shapely.STRtree(np.where(shapely.get_dimensions(asked) == 2, shapely.point_on_surface(asked), None))
     for start in range(0, len(asking), QUERY_SIZE):
         part = asking[start : start + QUERY_SIZE]
         shapely.prepare(part)
-        askers, found = tree.query(part, predicate="intersects" if predicate == "intersects" else "contains")
+        if predicate == "intersects":
+            askers, found = tree.query(part, predicate="intersects")
+        else:
+            exact = tree.query(part, predicate="contains")
+            askers, found = np.hstack([exact, contained_but_for_rim(part, asked, middles, rims, crs)])
         askers = askers + start
         yield (askers, found) if asks_left else (found, askers)
 
 
 def point_count(shapes):
     return shapely.get_num_coordinates(shapes).sum() / max(len(shapes), 1)
+
+
+def contained_but_for_rim(outer, inner, middles, rims, crs):
+    """
+    Returns pairs of areas of which the first contains the inner part of the second, but not all of its rim. No corner
+    may lie farther outside than the rim is wide.
+    """
+    # This quickly rules out most pairs.
+    owners, found = middles.query(outer, predicate="dwithin", distance=np.max(rims, initial=0))
+    room = (shapely.bounds(inner[found]) - shapely.bounds(outer[owners])) * (1, 1, -1, -1)
+    chosen = np.all(room >= -rims[found, None], axis=1) & ~shapely.contains(outer[owners], inner[found])
+    owners, found = owners[chosen], found[chosen]
+    rims = rims[found]
+    outer, inner = conformal(outer, crs), conformal(inner[found], crs)
+    shapely.prepare(outer)
+    do_match = shapely.contains(outer[owners], shapely.buffer(inner, -rims))
+    corners, indexes = shapely.get_coordinates(inner, return_index=True)
+    are_near = shapely.dwithin(outer[owners[indexes]], shapely.points(corners), rims[indexes])
+    do_match[indexes[~are_near]] = False
+    return owners[do_match], found[do_match]
+
+
+def count_on_borders(inner, outer, crs):
+    """Areas beyond a border don't count, although their rims may overlap it."""
+    sides = [inner, outer]
+    # Very detailed areas take long to shrink. If there are any, the others can be shrunk instead.
+    chosen = int(point_count(inner) > max(point_count(outer), 1_000))
+    shapes = sides[chosen]
+    # By rounding, a point on a border may lie up to a centimetre beside it.
+    growth = np.where(shapely.get_dimensions(shapes) == 0, 0.01, -1) * rims_of(shapes, crs)
+    changed = shapely.buffer(shapes, growth, quad_segs=1)
+    sides[chosen] = np.where(shapely.is_empty(changed), shapes, changed)
+    return len({index for inners, _ in matches(*sides, "intersects", crs) for index in inners.tolist()})
 
 
 # --- Lengths on the ground ---
@@ -507,6 +558,26 @@ def metric_system(text):
 
 def unit_metres(crs):
     return crs.axis_info[0].unit_conversion_factor
+
+
+def conformal(shapes, crs):
+    """Returns geometries in which a metre is as long to the north as to the east, as in usual projected systems."""
+    if crs.is_projected:
+        return shapes
+
+    def stretch(points):
+        return np.column_stack([points[:, 0], np.degrees(np.arcsinh(np.tan(np.radians(points[:, 1]))))])
+
+    return shapely.transform(with_points_along(shapes, crs), stretch)
+
+
+def rims_of(shapes, crs):
+    """Returns the width of each geometry's rim in units of the system, as it is to the east and west."""
+    change = Transformer.from_crs(crs, WORLD, always_xy=True).transform
+    centres = centres_of(shapes)
+    metres = ELLIPSOID.inv(*change(*centres.T), *change(*(centres + (1, 0)).T))[2]
+    # At a pole, no place lies to the east.
+    return np.nan_to_num(RIM / metres, posinf=0)
 
 
 def with_points_along(shapes, crs):
