@@ -15,7 +15,7 @@ const folder = temporaryFolder();
 const output = join(folder, 'result.geojson');
 
 interface ResultFeature {
-  id: string | number;
+  id?: string | number;
   properties: JsonRecord;
   geometry: { coordinates: [number, number][][] };
 }
@@ -38,9 +38,9 @@ async function run(operation: string, files: string[], parameters: JsonRecord): 
   return JSON.parse(readFileSync(output, 'utf8')).features;
 }
 
-function write(name: string, ...geometries: [type: string, coordinates: unknown][]): void {
-  const features = geometries.map(([type, coordinates]) => {
-    return { type: 'Feature', id: 'same', properties: {}, geometry: { type, coordinates } };
+function write(name: string, ...geometries: [type: string, coordinates: unknown, properties?: JsonRecord][]): void {
+  const features = geometries.map(([type, coordinates, properties = {}]) => {
+    return { type: 'Feature', id: 'same', properties, geometry: { type, coordinates } };
   });
   writeFileSync(join(folder, name), JSON.stringify({ type: 'FeatureCollection', features }));
 }
@@ -82,6 +82,16 @@ test.skipIf(!hasPythonLibraries)('a distance is in metres, also in a system that
   const [surroundings] = await run('buffer', ['stop.geojson'], parameters);
   const north = Math.max(...(surroundings?.geometry.coordinates[0] ?? []).map(([, y]) => y));
   expect(Math.abs((north - latitude) * METRES_A_DEGREE - 100)).toBeLessThan(1);
+});
+
+test.skipIf(!hasPythonLibraries)('stops get no numbers beside those that they have', async () => {
+  write('stops.geojson', ['Point', [120, 30], { stop: 2 }], ['Point', [120.1, 30], { stop: 1 }]);
+  const surroundings = await run('buffer', ['stops.geojson'], {
+    distanceMeters: 100,
+    metricCrs: 'EPSG:4549',
+    dissolve: false,
+  });
+  expect(surroundings.map(({ id }) => id)).toEqual([undefined, undefined]);
 });
 
 test.skipIf(!hasPythonLibraries)('a zone counts for its district if at most a metre of it lies outside', async () => {

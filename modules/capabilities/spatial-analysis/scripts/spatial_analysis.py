@@ -71,7 +71,7 @@ def main():
     result = OPERATIONS[request["operation"]](*layers, parameters)
     if len(result.features) > MAXIMUM_FEATURES:
         sys.exit(f"The result would have {len(result.features):,} features; at most {MAXIMUM_FEATURES:,} are possible.")
-    digest = write_collection(request["resultPath"], result)
+    digest = write_collection(request["resultPath"], result, layers[0])
     described = {
         "protocol": "orbanquel-spatial-analysis",
         "schemaVersion": 1,
@@ -636,7 +636,7 @@ def read_geometry(value):
         return str(error) or "unreadable"
 
 
-def write_collection(path, result):
+def write_collection(path, result, source):
     """Returns the SHA-256 digest of the file."""
     digest = hashlib.sha256()
     size = 0
@@ -653,24 +653,40 @@ def write_collection(path, result):
             file.write(data)
 
         write('{"type":"FeatureCollection","features":[')
-        identities = distinct_ids(result.features)
+        identities = distinct_ids(result.features, source)
         for index, (feature, identity, geometry) in enumerate(zip(result.features, identities, result.shapes)):
             drawn = "null" if geometry is None else shapely.to_geojson(geometry)
             separator = ",\n" if index else "\n"
+            named = "" if identity is None else f'"id":{to_json(identity)},'
             write(
-                f'{separator}{{"type":"Feature","id":{to_json(identity)},"geometry":{drawn},'
+                f'{separator}{{"type":"Feature",{named}"geometry":{drawn},'
                 f'"properties":{to_json(feature["properties"])}}}'
             )
         write("\n]}\n")
     return digest.hexdigest()
 
 
-def distinct_ids(features):
-    """On a map, only features with unique ids can be chosen."""
+def distinct_ids(features, source):
+    """
+    On a map, only features with unique ids can be chosen. If a property of the source identifies them, the map is to
+    use that: other numbers would be mistaken for it.
+    """
     found = [feature.get("id") for feature in features]
-    are_ids = all(isinstance(value, (str, int, float)) and not isinstance(value, bool) for value in found)
+    if are_distinct(found) and all(isinstance(value, (str, int, float)) for value in found):
+        return found
+    names = source.features[0]["properties"] if source.features else ()
+    columns = ([feature["properties"].get(name) for feature in features] for name in names)
+    is_identified = any(all(map(is_map_id, column)) and are_distinct(column) for column in columns)
+    return [None] * len(found) if is_identified else range(1, len(found) + 1)
+
+
+def is_map_id(value):
+    return 1 <= len(value) <= 200 if isinstance(value, str) else isinstance(value, (int, float)) and value % 1 == 0
+
+
+def are_distinct(values):
     # Code that reads the map compares ids as texts.
-    return found if are_ids and len(set(map(str, found))) == len(found) else range(1, len(found) + 1)
+    return len(set(map(str, values))) == len(values) and not any(isinstance(value, bool) for value in values)
 
 
 def to_json(value):
