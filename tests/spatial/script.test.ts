@@ -22,8 +22,13 @@ interface ResultFeature {
 
 let warnings: string[] = [];
 
-async function run(operation: string, files: string[], parameters: JsonRecord): Promise<ResultFeature[]> {
-  const inputs = files.map((file) => ({ absolutePath: join(folder, file), relativePath: file, crs: 'EPSG:4326' }));
+async function run(
+  operation: string,
+  files: string[],
+  parameters: JsonRecord,
+  crs = 'EPSG:4326',
+): Promise<ResultFeature[]> {
+  const inputs = files.map((file) => ({ absolutePath: join(folder, file), relativePath: file, crs }));
   const places = { resultPath: output, resultRelativePath: 'result.geojson' };
   const request = {
     analysisId: 'a',
@@ -110,6 +115,17 @@ test.skipIf(!hasPythonLibraries)('a zone counts for its district if at most a me
   const joined = await run('spatial_join', ['zones.geojson', 'district.geojson'], parameters);
   expect(joined.map(({ properties }) => properties.matchCount)).toEqual([1, 0, 0, 0]);
   expect(warnings).toEqual([expect.stringMatching(/^2 of 4 features of zones\.geojson lie on or across a border/)]);
+});
+
+test.skipIf(!hasPythonLibraries)('only systems without an exact conversion are reported', async () => {
+  write('stop.geojson', ['Point', [114.3, 30.6]]);
+  const reported: string[] = [];
+  // Beijing 1954, Xian 1980, CGCS2000 and NAD83
+  for (const crs of ['EPSG:4214', 'EPSG:4610', 'EPSG:4490', 'EPSG:4269']) {
+    await run('buffer', ['stop.geojson'], { distanceMeters: 100, metricCrs: 'EPSG:4547', dissolve: false }, crs);
+    if (warnings.some((warning) => warning.includes('Positions can be off'))) reported.push(crs);
+  }
+  expect(reported).toEqual(['EPSG:4214', 'EPSG:4610']);
 });
 
 test.skipIf(!hasPythonLibraries)('a failure is one sentence', async () => {

@@ -21,7 +21,9 @@ try:
     import numpy as np
     import shapely
     from pyproj import CRS, Geod, Transformer
+    from pyproj.aoi import AreaOfInterest
     from pyproj.exceptions import CRSError
+    from pyproj.transformer import TransformerGroup
     from shapely.geometry import mapping, shape
 except ImportError as missing:
     sys.exit(f"Spatial analysis needs Python libraries that are not installed: {missing}")
@@ -32,6 +34,8 @@ MAXIMUM_OUTPUT_BYTES = 100 * 1024 * 1024
 WORLD = CRS("EPSG:4326")
 ELLIPSOID = Geod(ellps="WGS84")
 EARTH_RADIUS = 6_371_000
+# All systems that share this radius agree with WGS 84 to within a few metres, even if no conversion is known.
+MODERN_RADIUS = 6_378_137
 METRES_A_DEGREE = 111_195
 
 # The tolerated error of lengths in a coordinate system. The usual national grids stay within it up to the edges of
@@ -44,6 +48,8 @@ EDGE_DEGREES, EDGE_METRES = 0.01, 1_000
 WIDEST_PART = 1.0
 # In degrees.
 FARTHEST_BEYOND_AREA = 5
+# In metres. Nobody would see less on a map.
+TOLERATED_OFFSET = 5
 # The number of segments for a quarter of a circle, which then stays within 0.12 % of the distance.
 QUARTER_CIRCLE = 16
 # In metres. By so much, the same border can differ between two files.
@@ -163,12 +169,25 @@ class Layer:
             sys.exit(f"{self.path}: the coordinates are not those of {name}. Name the file's own coordinate system.")
         area = self.crs.area_of_use
         west, south, east, north = shapely.total_bounds(self.world)
+        self.check_datum(AreaOfInterest(west, south, east, north))
         # Many grids are accurate well beyond the area for which they were made.
         beyond = max(area.west - east, west - area.east, area.south - north, south - area.north) if area else 0
         if beyond > FARTHEST_BEYOND_AREA and area.west < area.east:
             self.warnings.append(
                 f"{self.path} lies outside the area of {name} ({area.name}). Check that this is the file's own system."
             )
+
+    def check_datum(self, area):
+        if self.crs.is_bound or self.crs.ellipsoid.semi_major_metre == MODERN_RADIUS:
+            return
+        accuracy = TransformerGroup(self.crs, WORLD, area_of_interest=area).transformers[0].accuracy
+        if 0 <= accuracy <= TOLERATED_OFFSET:
+            return
+        offset = f"{accuracy:g} m" if accuracy > 0 else "a hundred metres"
+        self.warnings.append(
+            f"{self.path}: Positions can be off by up to {offset} between {self.crs.geodetic_crs.datum.name} and WGS 84, "
+            "on the map and beside data in other systems; distances are right."
+        )
 
     def in_system(self, crs):
         """Returns the geometries in another system, with enough points to keep their edges in place."""
