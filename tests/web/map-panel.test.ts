@@ -215,6 +215,58 @@ test.each([
   },
 );
 
+test('a low rate is not 0, and a label for whole numbers has no decimals', async () => {
+  const properties = { count: 12.346, rate: 0.0004 };
+  const scene: GeoScene = {
+    view: { mode: 'camera', center: [0, 0], zoom: 10 },
+    basemap: { id: 'none' },
+    sources: [
+      {
+        id: 's',
+        type: 'geojson-inline',
+        data: {
+          type: 'FeatureCollection',
+          features: [{ type: 'Feature', properties, geometry: { type: 'Point', coordinates: [0, 0] } }],
+        },
+      },
+    ],
+    layers: [
+      {
+        id: 'l',
+        sourceId: 's',
+        type: 'chart',
+        encoding: {},
+        chart: {
+          type: 'donut',
+          valueFields: ['count'],
+          colors: ['#2563eb'],
+          size: 96,
+          labelField: 'count',
+          labelFormat: 'integer',
+        },
+        popup: {
+          fields: [
+            { field: 'rate', label: 'Rate', format: 'decimal' },
+            { field: 'rate', label: 'Share', format: 'percent' },
+            { field: 'count', label: 'Count', format: 'decimal' },
+          ],
+        },
+      },
+    ],
+    metadata: { title: 'Rates' },
+  };
+  const page = await openMap(scene, '');
+  await expect
+    .poll(async () => {
+      await page.locator('.map-canvas canvas').click();
+      return page.locator('.map-popup dd').allTextContents();
+    })
+    .toEqual(['0.0004', '0.04%', '12.35']);
+  // Where the decimals would be.
+  const beside = Array.from({ length: 100 }, (_, index) => [12 + (index % 10), Math.floor(index / 10) - 5] as const);
+  expect(new Set(await coloursOf(scene, beside))).toEqual(new Set(['#ffffff']));
+});
+
 test('a map that opens while its user looks elsewhere is there when they return', async () => {
   const page = await newPage();
   await page.clock.install();

@@ -1,5 +1,5 @@
 import type { LayerSpecification } from 'maplibre-gl';
-import type { GeoChart, GeoLayer } from '../../contracts/geo-layers.ts';
+import type { GeoChart, GeoLayer, GeoValueFormat } from '../../contracts/geo-layers.ts';
 import {
   colorOfSized,
   colorValue,
@@ -257,19 +257,24 @@ function chartLabel(chart: GeoChart): StyleValue {
   const property = ['get', labelField];
   const text = ['to-string', property];
   if (labelFormat === 'text') return text;
-  const digits = labelFormat === 'percent' ? 1 : labelFormat === 'decimal' ? 2 : 0;
   const number = ['to-number', property, 0];
   // Where a full bar or ring is 100, its label is a percentage already.
   const isPercentage = wholeOf(chart) === 100 && chart.valueFields.join() === labelField;
-  const formatted = [
-    'number-format',
-    labelFormat === 'percent' && !isPercentage ? ['*', 100, number] : number,
-    { 'max-fraction-digits': digits },
-  ];
+  const shown: StyleValue = labelFormat === 'percent' && !isPercentage ? ['*', 100, number] : number;
+  const formatted = ['number-format', shown, { 'max-fraction-digits': digitsOf(shown, labelFormat) }];
   return [
     'case',
     ['==', ['typeof', property], 'number'],
     labelFormat === 'percent' ? ['concat', formatted, '%'] : formatted,
     text,
   ];
+}
+
+/** Returns how many decimals to write, as in popups. */
+function digitsOf(number: StyleValue, format: GeoValueFormat | undefined): StyleValue {
+  if (!format) return 3;
+  // The library would ignore a plain 0.
+  if (format === 'integer') return ['literal', 0];
+  const needed = ['-', 1, ['floor', ['log10', ['abs', number]]]];
+  return ['min', 6, ['max', format === 'percent' ? 1 : 2, needed]];
 }

@@ -23,12 +23,17 @@ export function formatPopupValue(value: unknown, format?: GeoValueFormat): strin
   if (typeof value !== 'number') return typeof value === 'object' ? JSON.stringify(value) : String(value);
   const options: Partial<Record<GeoValueFormat, Intl.NumberFormatOptions>> = {
     integer: { maximumFractionDigits: 0 },
-    decimal: { maximumFractionDigits: 2 },
-    percent: { style: 'percent', maximumFractionDigits: 1 },
+    decimal: { maximumFractionDigits: digitsOf(value, 2) },
+    percent: { style: 'percent', maximumFractionDigits: digitsOf(100 * value, 1) },
   };
   const chosen = format && options[format];
   if (!chosen) return String(value);
   // As in the legend, a year has no comma.
   const language = document.documentElement.lang || 'zh-CN';
-  return new Intl.NumberFormat(language, { ...chosen, useGrouping: 'min2' }).format(value);
+  return new Intl.NumberFormat(language, { ...chosen, useGrouping: 'min2', signDisplay: 'negative' }).format(value);
+}
+
+/** Returns how many decimals to write. A small number keeps two digits, because a low rate isn't 0. */
+function digitsOf(value: number, usual: number): number {
+  return Math.min(6, Math.max(usual, 1 - Math.floor(Math.log10(Math.abs(value)))));
 }
