@@ -58,6 +58,14 @@ test('long ids stay those of their own roads', async () => {
   });
 });
 
+test('texts of older programs keep their letters', async () => {
+  const accident = { type: 'Feature', properties: { outcome: 'tödlich' }, geometry: null };
+  const text = JSON.stringify({ type: 'FeatureCollection', features: [accident] });
+  writeFileSync(join(workspace, 'accidents.geojson'), text, 'latin1');
+  const { resourceId } = await publishGeodata(workspace, 'accidents.geojson');
+  expect(readFileSync(join(workspace, '.brelk', 'geo-resources', resourceId, 'data.geojson'), 'utf8')).toBe(text);
+});
+
 test('only a file in the workspace with longitudes and latitudes is published', async () => {
   write('projected.geojson', [656_136, 3_306_688]);
   write('../private.geojson', [121, 30]);

@@ -5,6 +5,7 @@ import { isAbsolute, join, relative, resolve } from 'node:path';
 import { preciseJson } from '../../../../contracts/data-numbers.ts';
 import { type GeoFeatureCollection, isFeatureCollection } from '../../../../contracts/geo.ts';
 import type { GeoBounds } from '../../../../contracts/geo-rules.ts';
+import { decodeText } from '../../../../contracts/text-encoding.ts';
 import { type DataOutline, outlineOf } from './data-outline.ts';
 
 const MAXIMUM_BYTES = 100 * 1024 * 1024;
@@ -26,8 +27,8 @@ export interface GeoResource extends DataOutline {
 
 /** Copies the file to the place from which the map reads it. The copy appears there completely or not at all. */
 export async function publishGeodata(workspace: string, path: string, title?: string): Promise<GeoResource> {
-  // Unlike a buffer, the decoder leaves out the byte order mark of Windows programs.
-  const text = preciseJson(new TextDecoder().decode(await readData(workspace, path)));
+  const bytes = await readData(workspace, path);
+  const text = preciseJson(decodeText(bytes) ?? bytes.toString());
   const collection = parsedCollection(text, path);
   const data = Buffer.from(text);
   const { features } = collection;
