@@ -11,7 +11,7 @@ export interface DataOutline {
   /** The names of all properties, or as many as there is room for. */
   fields: string[];
   geometryTypes: string[];
-  /** By field, a number that is written so that the map can't read it, such as "1,204". */
+  /** By field, a number that is written so that the map can't read it or misreads it, such as "1,204" or "12.500". */
   unreadNumbers?: JsonRecord;
 }
 
@@ -23,6 +23,8 @@ export interface KnownData extends DataOutline {
 const MAXIMUM_FIELDS = 200;
 /** People read a number in "1,204", "12,5", "85 %" and "40 km/h". */
 const WRITTEN_NUMBER = /^[-+−]?\d[\d.,'\s]*\D{0,6}$/;
+/** Where points separate thousands, this means 12500, but the map reads 12.5. */
+const THOUSANDS = /^\s*[-+]?[1-9]\d{0,2}\.\d{3}\s*$/;
 /** Earlier versions didn't look into collections. */
 const CAN_DRAW: Partial<Record<GeoLayerType, RegExp>> = {
   circle: /Point|Collection/,
@@ -35,17 +37,22 @@ export function outlineOf(features: readonly GeoFeature[]): DataOutline {
   const fields = new Set<string>();
   const geometryTypes = new Set<string>();
   const unreadNumbers: JsonRecord = {};
+  const thousands: JsonRecord = {};
+  const decimalFields = new Set<string>();
   for (const { properties, geometry } of features) {
     for (const name in properties) {
       if (fields.size < MAXIMUM_FIELDS) fields.add(name);
       const value = properties[name];
-      if (typeof value === 'string' && Number.isNaN(Number(value)) && WRITTEN_NUMBER.test(value)) {
-        unreadNumbers[name] ??= value;
-      }
+      if (typeof value !== 'string') continue;
+      if (Number.isNaN(Number(value))) {
+        if (WRITTEN_NUMBER.test(value)) unreadNumbers[name] ??= value;
+      } else if (THOUSANDS.test(value)) thousands[name] ??= value;
+      else if (value.includes('.')) decimalFields.add(name);
     }
     const parts = Array.isArray(geometry?.geometries) ? geometry.geometries : [geometry];
     for (const part of parts) if (part?.coordinates?.length > 0) geometryTypes.add(part.type);
   }
+  for (const name in thousands) if (!decimalFields.has(name)) unreadNumbers[name] ??= thousands[name];
   const hasUnread = Object.keys(unreadNumbers).length > 0;
   return { fields: [...fields], geometryTypes: [...geometryTypes], ...(hasUnread && { unreadNumbers }) };
 }
@@ -77,9 +84,10 @@ export function gapsOf(
     );
     return [...new Set([...scales, ...(chart?.valueFields ?? [])])]
       .filter((field) => Object.hasOwn(unreadNumbers, field))
-      .map(
-        (field) => `"${unreadNumbers[field]}" in field "${field}" is a text and counts as "no data"; publish numbers`,
-      );
+      .map((field) => {
+        const read = Number(unreadNumbers[field]) || '"no data"';
+        return `"${unreadNumbers[field]}" in field "${field}" is a text and counts as ${read}; publish numbers`;
+      });
   };
   const isElsewhere = (sourceId: string) => {
     const box = outlines.get(sourceId)?.bounds;

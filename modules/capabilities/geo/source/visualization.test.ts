@@ -31,12 +31,16 @@ test('the agent is told everything that its map would not show', () => {
     'Layer "main": source "roads" has no field "flows", only: name, flow',
   ]);
   const flow = { type: 'Feature', geometry: { type: 'Point', coordinates: [120, 30] } };
-  const inline = ['850', '1,204', 'n/a'].map((value) => ({ ...flow, properties: { flow: value } }));
+  const withFlows = (...flows: string[]) => flows.map((value) => ({ ...flow, properties: { flow: value } }));
   const stops = [500, 1000].map((value) => ({ value, output: 9 }));
   const radius = { mode: 'step', field: 'flow', default: 5, stops };
-  expect(present(inline, { type: 'circle', encoding: { radius } }).gaps).toEqual([
+  expect(present(withFlows('850', '1,204', 'n/a'), { type: 'circle', encoding: { radius } }).gaps).toEqual([
     'Layer "main": "1,204" in field "flow" is a text and counts as "no data"; publish numbers',
   ]);
+  expect(present(withFlows('850', '12.500', 'n.a.'), { type: 'circle', encoding: { radius } }).gaps).toEqual([
+    'Layer "main": "12.500" in field "flow" is a text and counts as 12.5; publish numbers',
+  ]);
+  expect(present(withFlows('12.500', '1.25'), { type: 'circle', encoding: { radius } }).gaps).toEqual([]);
   const popup = { fields: [{ field: 'name', label: 'Name' }] };
   expect(present(resource.resourceId, { type: 'fill', popup }).gaps).toEqual([
     'Layer "main": nothing is drawn, source "roads" has only: LineString',
