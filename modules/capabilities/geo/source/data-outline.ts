@@ -72,10 +72,25 @@ export function gapsOf(
     const others = known.length > 0 ? `, only: ${known.join(', ')}` : '';
     return unknown.map((field) => `source "${sourceId}" has no field "${field}"${others}`);
   };
-  const drawn = ({ sourceId, type }: GeoLayer) => {
-    const types = outlines.get(sourceId)?.geometryTypes;
-    if (!types || types.some((name) => CAN_DRAW[type]?.test(name) ?? true)) return [];
-    return [`nothing is drawn, source "${sourceId}" has only: ${types.join(', ') || 'features without a geometry'}`];
+  const canDraw = ({ type }: GeoLayer, geometryType: string) => CAN_DRAW[type]?.test(geometryType) ?? true;
+  const drawn = (layer: GeoLayer) => {
+    const types = outlines.get(layer.sourceId)?.geometryTypes;
+    if (!types || types.some((name) => canDraw(layer, name))) return [];
+    const found = types.join(', ') || 'features without a geometry';
+    return [`nothing is drawn, source "${layer.sourceId}" has only: ${found}`];
+  };
+  const dataOf = new Map(
+    sources.map((source) => [source.id, 'data' in source ? JSON.stringify(source.data) : source.resourceId]),
+  );
+  /** Some schools may be points, and others areas. */
+  const leftOut = (sourceId: string) => {
+    const types = outlines.get(sourceId)?.geometryTypes ?? [];
+    const users = layers.filter((layer) => dataOf.get(layer.sourceId) === dataOf.get(sourceId));
+    const left = types.filter((name) => !users.some((layer) => canDraw(layer, name)));
+    if (left.length === 0 || left.length === types.length) return [];
+    return [
+      `Source "${sourceId}": no layer draws its ${left.join(', ')} features. If that is intended, change nothing.`,
+    ];
   };
   const unread = ({ sourceId, encoding, chart }: GeoLayer) => {
     const { unreadNumbers = {} } = outlines.get(sourceId) ?? {};
@@ -97,6 +112,7 @@ export function gapsOf(
   return [
     ...(isEmpty ? ['The view shows none of the data. Use the bounds that publish_geodata gave.'] : []),
     ...sources.flatMap(({ id, idField }) => (idField === undefined ? [] : missing(id, [idField]))),
+    ...sources.flatMap(({ id }) => leftOut(id)),
     ...layers.flatMap((layer) =>
       [...drawn(layer), ...missing(layer.sourceId, fieldsOf(layer)), ...unread(layer)].map(
         (gap) => `Layer "${layer.id}": ${gap}`,

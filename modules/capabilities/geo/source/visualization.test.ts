@@ -41,6 +41,17 @@ test('the agent is told everything that its map would not show', () => {
     'Layer "main": "12.500" in field "flow" is a text and counts as 12.5; publish numbers',
   ]);
   expect(present(withFlows('12.500', '1.25'), { type: 'circle', encoding: { radius } }).gaps).toEqual([]);
+  const school = {
+    type: 'Feature',
+    properties: { name: 'School' },
+    geometry: { type: 'Polygon', coordinates: [[[120, 30]]] },
+  };
+  const schools = [{ ...school, geometry: flow.geometry }, school];
+  expect(present(schools, { type: 'circle' }).gaps).toEqual([
+    'Source "roads": no layer draws its Polygon features. If that is intended, change nothing.',
+  ]);
+  const textField = { mode: 'constant', value: 'name' };
+  expect(present(schools, { type: 'label', encoding: { textField } }).gaps).toEqual([]);
   const popup = { fields: [{ field: 'name', label: 'Name' }] };
   expect(present(resource.resourceId, { type: 'fill', popup }).gaps).toEqual([
     'Layer "main": nothing is drawn, source "roads" has only: LineString',
