@@ -215,6 +215,48 @@ test.each([
   },
 );
 
+test('a popup closes when a revision corrects what it shows, and stays while a bus passes', async () => {
+  const sceneWith = (name: string, longitude: number): GeoScene => ({
+    view: { mode: 'camera', center: [0, 0], zoom: 10 },
+    basemap: { id: 'none' },
+    sources: [
+      {
+        id: 's',
+        type: 'geojson-inline',
+        data: {
+          type: 'FeatureCollection',
+          features: [
+            { type: 'Feature', id: 1, properties: { name }, geometry: { type: 'Point', coordinates: [0, 0] } },
+            { type: 'Feature', id: 2, properties: {}, geometry: { type: 'Point', coordinates: [longitude, 0.1] } },
+          ],
+        },
+      },
+    ],
+    layers: [
+      { id: 'l', sourceId: 's', type: 'circle', encoding: {}, popup: { fields: [{ field: 'name', label: 'Name' }] } },
+    ],
+    metadata: { title: 'Stops' },
+  });
+  const page = await openMap(sceneWith('Sation', 0.1), 'operation=patch');
+  const revise = async (scene: GeoScene) => {
+    await page.evaluate((given) => Object.assign(window, { scene: given }), scene);
+    await page.locator('[data-next]').dispatchEvent('click');
+  };
+  const popup = page.locator('.map-popup');
+  await eventually('the popup', async () => {
+    await page.locator('.map-canvas canvas').click();
+    return popup.isVisible();
+  });
+  await revise(sceneWith('Sation', 0.2));
+  await page.getByText('rev 2').waitFor();
+  // A picture is taken only once the revision is drawn.
+  await page.getByRole('button', { name: 'Save screenshot' }).click();
+  await page.getByText('Map screenshot saved').waitFor();
+  expect(await popup.isVisible()).toBe(true);
+  await revise(sceneWith('Station', 0.2));
+  await popup.waitFor({ state: 'detached' });
+});
+
 test('a low rate is not 0, and a label for whole numbers has no decimals', async () => {
   const properties = { count: 12.346, rate: 0.0004 };
   const scene: GeoScene = {

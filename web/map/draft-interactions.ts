@@ -8,6 +8,7 @@ import {
   type PointLike,
   Popup,
 } from 'maplibre-gl';
+import type { GeoFeatureCollection } from '../../contracts/geo.ts';
 import {
   GEO_CONTEXT_MAX_FEATURES,
   type GeoFeatureSelection,
@@ -18,8 +19,8 @@ import {
 import type { GeoLayer } from '../../contracts/geo-layers.ts';
 import type { GeoPosition } from '../../contracts/geo-rules.ts';
 import { i18n } from '../i18n/i18n.ts';
-import { type FeatureId, featureIdOf, featureKey } from './feature-keys.ts';
-import { popupContent } from './popup-content.ts';
+import { FEATURE_KEY, type FeatureId, featureIdOf, featureKey } from './feature-keys.ts';
+import { formatPopupValue, popupContent } from './popup-content.ts';
 
 export type InteractionMode = 'browse' | GeoInputMode;
 
@@ -82,6 +83,8 @@ export class DraftInteractions {
   /** A drag also ends with a click event, which must then be ignored. */
   private hasDragged = false;
   private popup: Popup | undefined;
+  /** What the popup shows. */
+  private shown: Hit | undefined;
   /** The names of selected features that have one. */
   private readonly names = new Map<string, string>();
   private readonly ending = new AbortController();
@@ -119,6 +122,28 @@ export class DraftInteractions {
   clearLayerBindings(): void {
     this.hover(undefined);
     this.boundLayers = [];
+  }
+
+  /** Closes the popup if a revision has changed what it shows, as soon as the map has the new data. */
+  async closeOutdatedPopup(): Promise<void> {
+    const { popup, shown } = this;
+    if (!shown || !popup?.isOpen()) return;
+    const { layer, feature } = shown;
+    const bound = this.boundLayers.find((other) => other.layer.id === layer.id);
+    const source = bound && this.map.getSource<GeoJSONSource>(bound.sourceId);
+    const data = (await source?.getData()) as GeoFeatureCollection | undefined;
+    const content = popupContent(layer, feature.properties);
+    // A feature without an id is recognised by the values that the popup shows.
+    const shownFields = (layer.popup?.fields ?? []).map(({ field }) => field);
+    const marks = FEATURE_KEY in feature.properties ? [FEATURE_KEY] : shownFields;
+    const isCurrent = data?.features.some(
+      ({ properties }) =>
+        bound &&
+        properties &&
+        marks.every((field) => formatPopupValue(properties[field]) === formatPopupValue(feature.properties[field])) &&
+        popupContent(bound.layer, properties).isEqualNode(content),
+    );
+    if (!isCurrent) popup.remove();
   }
 
   setMode(mode: InteractionMode, options: InteractionOptions = {}): void {
@@ -388,8 +413,10 @@ export class DraftInteractions {
     this.emit({ type: 'draft_changed', draft });
   }
 
-  private showPopup({ layer, feature }: Hit, { lngLat }: MapMouseEvent): void {
+  private showPopup(hit: Hit, { lngLat }: MapMouseEvent): void {
+    const { layer, feature } = hit;
     this.popup?.remove();
+    this.shown = hit;
     this.popup = new Popup({ className: 'map-popup', maxWidth: '340px', offset: 10 })
       .setLngLat(lngLat)
       .setDOMContent(popupContent(layer, feature.properties))

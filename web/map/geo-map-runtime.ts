@@ -286,6 +286,7 @@ export class GeoMapRuntime {
     this.addLayers(scene);
     this.syncControls(scene);
     this.applySelection(former, scene);
+    void this.interactions?.closeOutdatedPopup();
   }
 
   private reconcileSources(former: GeoScene, scene: GeoScene): void {
