@@ -257,8 +257,8 @@ test('a popup closes when a revision corrects what it shows, and stays while a b
   await popup.waitFor({ state: 'detached' });
 });
 
-test('a low rate is not 0, and a label for whole numbers has no decimals', async () => {
-  const properties = { count: 12.346, rate: 0.0004 };
+test('a low rate is not 0, and a label for whole numbers has neither decimals nor a lone minus', async () => {
+  const properties = { count: -0.346, rate: 0.0004 };
   const scene: GeoScene = {
     view: { mode: 'camera', center: [0, 0], zoom: 10 },
     basemap: { id: 'none' },
@@ -303,9 +303,9 @@ test('a low rate is not 0, and a label for whole numbers has no decimals', async
       await page.locator('.map-canvas canvas').click();
       return page.locator('.map-popup dd').allTextContents();
     })
-    .toEqual(['0.0004', '0.04%', '12.35']);
-  // Where the decimals would be.
-  const beside = Array.from({ length: 100 }, (_, index) => [12 + (index % 10), Math.floor(index / 10) - 5] as const);
+    .toEqual(['0.0004', '0.04%', '-0.35']);
+  // Where a minus or decimals would be.
+  const beside = Array.from({ length: 100 }, (_, index) => [(index % 10) - 14, Math.floor(index / 10) - 5] as const);
   expect(new Set(await coloursOf(scene, beside))).toEqual(new Set(['#ffffff']));
 });
 

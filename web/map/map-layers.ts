@@ -260,7 +260,10 @@ function chartLabel(chart: GeoChart): StyleValue {
   const number = ['to-number', property, 0];
   // Where a full bar or ring is 100, its label is a percentage already.
   const isPercentage = wholeOf(chart) === 100 && chart.valueFields.join() === labelField;
-  const shown: StyleValue = labelFormat === 'percent' && !isPercentage ? ['*', 100, number] : number;
+  let shown: StyleValue = number;
+  if (labelFormat === 'percent' && !isPercentage) shown = ['*', 100, number];
+  // Without the sum, -0.3 would be written as "-0".
+  if (labelFormat === 'integer') shown = ['+', 0, ['round', number]];
   const formatted = ['number-format', shown, { 'max-fraction-digits': digitsOf(shown, labelFormat) }];
   return [
     'case',
@@ -272,9 +275,7 @@ function chartLabel(chart: GeoChart): StyleValue {
 
 /** Returns how many decimals to write, as in popups. */
 function digitsOf(number: StyleValue, format: GeoValueFormat | undefined): StyleValue {
-  if (!format) return 3;
-  // The library would ignore a plain 0.
-  if (format === 'integer') return ['literal', 0];
+  if (!format || format === 'integer') return 3;
   const needed = ['-', 1, ['floor', ['log10', ['abs', number]]]];
   return ['min', 6, ['max', format === 'percent' ? 1 : 2, needed]];
 }
