@@ -8,6 +8,7 @@ import {
   type PointLike,
   Popup,
 } from 'maplibre-gl';
+import type { JsonRecord } from '../../contracts/common.ts';
 import type { GeoFeatureCollection } from '../../contracts/geo.ts';
 import {
   GEO_CONTEXT_MAX_FEATURES,
@@ -83,8 +84,8 @@ export class DraftInteractions {
   /** A drag also ends with a click event, which must then be ignored. */
   private hasDragged = false;
   private popup: Popup | undefined;
-  /** What the popup shows. */
-  private shown: Hit | undefined;
+  /** What the popup shows, and the data in which it was last found. */
+  private shown: (Hit & { data?: GeoFeatureCollection }) | undefined;
   /** The names of selected features that have one. */
   private readonly names = new Map<string, string>();
   private readonly ending = new AbortController();
@@ -133,17 +134,21 @@ export class DraftInteractions {
     const source = bound && this.map.getSource<GeoJSONSource>(bound.sourceId);
     const data = (await source?.getData()) as GeoFeatureCollection | undefined;
     const content = popupContent(layer, feature.properties);
+    const looksSame = (properties: JsonRecord) =>
+      bound !== undefined && popupContent(bound.layer, properties).isEqualNode(content);
+    // Beside a large network, a bus may move ten times a second.
+    if (data === shown.data && looksSame(feature.properties)) return;
     // A feature without an id is recognised by the values that the popup shows.
     const shownFields = (layer.popup?.fields ?? []).map(({ field }) => field);
     const marks = FEATURE_KEY in feature.properties ? [FEATURE_KEY] : shownFields;
     const isCurrent = data?.features.some(
       ({ properties }) =>
-        bound &&
         properties &&
         marks.every((field) => formatPopupValue(properties[field]) === formatPopupValue(feature.properties[field])) &&
-        popupContent(bound.layer, properties).isEqualNode(content),
+        looksSame(properties),
     );
-    if (!isCurrent) popup.remove();
+    if (isCurrent) shown.data = data;
+    else popup.remove();
   }
 
   setMode(mode: InteractionMode, options: InteractionOptions = {}): void {
