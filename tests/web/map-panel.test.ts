@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Page, Route } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { GeoScene } from '../../contracts/geo.ts';
@@ -243,10 +243,12 @@ test('a popup closes when a revision corrects what it shows, and stays while a b
     await page.locator('[data-next]').dispatchEvent('click');
   };
   const popup = page.locator('.map-popup');
-  await eventually('the popup', async () => {
-    await page.locator('.map-canvas canvas').click();
-    return popup.isVisible();
-  });
+  const openPopup = () =>
+    eventually('the popup', async () => {
+      await page.locator('.map-canvas canvas').click();
+      return popup.isVisible();
+    });
+  await openPopup();
   await revise(sceneWith('Sation', 0.2));
   await page.getByText('rev 2').waitFor();
   // A picture is taken only once the revision is drawn.
@@ -254,6 +256,22 @@ test('a popup closes when a revision corrects what it shows, and stays while a b
   await page.getByText('Map screenshot saved').waitFor();
   expect(await popup.isVisible()).toBe(true);
   await revise(sceneWith('Station', 0.2));
+  await popup.waitFor({ state: 'detached' });
+
+  // It may have opened while the correction was still loading.
+  const publish = async (name: string) => {
+    const scene = sceneWith(name, 0.2);
+    const data = scene.sources.flatMap((source) => ('data' in source ? source.data : []))[0];
+    const request = new Promise<Route>((resolve) => page.route(`**/geo-resources/${name}/**`, resolve));
+    await revise({ ...scene, sources: [{ id: 's', type: 'geojson-resource', resourceId: name }] });
+    const route = await request;
+    return () => route.fulfill({ json: data });
+  };
+  await (await publish('Sation'))();
+  await openPopup();
+  const load = await publish('Station');
+  await openPopup();
+  await load();
   await popup.waitFor({ state: 'detached' });
 });
 

@@ -426,6 +426,8 @@ export class DraftInteractions {
       .setLngLat(lngLat)
       .setDOMContent(popupContent(layer, feature.properties))
       .addTo(this.map);
+    // A correction may still be on its way.
+    if (!this.map.isSourceLoaded(hit.sourceId)) void this.closeOutdatedPopup();
   }
 }
 
