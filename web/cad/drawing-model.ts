@@ -29,6 +29,8 @@ export interface Place {
 export interface Chunk extends Place {
   /** Corners of each piece: one for a dot, two for a line, three for a triangle. */
   readonly corners: 1 | 2 | 3;
+  /** How much its areas hide of what lies below them: everything at 1, and nothing at 0. Lines and dots hide everything. */
+  readonly opacity: number;
   readonly box: Box;
   readonly points: Float64Array;
   /** Red, green, blue and 255 for each piece. All 0 means the colour of the sheet. */
@@ -116,27 +118,34 @@ export function touches(first: Box, second: Box): boolean {
   );
 }
 
-/** Returns the entities at a point, the nearest first and, at equal distance, the one drawn last. */
+/** Returns the entities at a point, the nearest first and, at equal distance, the one above the others. */
 export function entitiesAt(model: DrawingModel, x: number, y: number, tolerance: number): number[] {
-  const found = new Map<number, number>();
+  const found = new Map<number, { distance: number; order: number }>();
   const around = { left: x - tolerance, right: x + tolerance, bottom: y - tolerance, top: y + tolerance };
-  const keep = (entity: number, distance: number) => {
-    if (distance <= tolerance) found.set(entity, Math.min(distance, found.get(entity) ?? distance));
+  const keep = (entity: number, distance: number, order: number) => {
+    if (distance > tolerance) return;
+    const known = found.get(entity) ?? { distance, order };
+    found.set(entity, { distance: Math.min(distance, known.distance), order: Math.max(order, known.order) });
   };
-  for (const { corners, points, owners } of chunksIn(model, around)) {
+  for (const { corners, points, owners, orders, opacity } of chunksIn(model, around)) {
     for (const [piece, entity] of owners.entries()) {
       const at = piece * corners * 2;
+      // Nobody means an area that can't be seen.
+      const order = opacity > 0 ? (orders[piece] ?? 0) : 0;
       const [x1 = 0, y1 = 0] = [points[at], points[at + 1]];
-      if (corners === 1) keep(entity, Math.hypot(x - x1, y - y1));
-      else if (corners === 2) keep(entity, distanceToLine(x, y, x1, y1, points[at + 2] ?? 0, points[at + 3] ?? 0));
-      // Lines win over the filled area that they lie on.
-      else if (isInTriangle(x, y, points, at)) keep(entity, tolerance);
+      if (corners === 1) keep(entity, Math.hypot(x - x1, y - y1), order);
+      else if (corners === 2) {
+        keep(entity, distanceToLine(x, y, x1, y1, points[at + 2] ?? 0, points[at + 3] ?? 0), order);
+        // Lines win over the filled area that they lie on.
+      } else if (isInTriangle(x, y, points, at)) keep(entity, tolerance, order);
     }
   }
   for (const text of model.texts) {
-    if (touches(text.box, around) && isShown(model, text)) keep(text.entity, tolerance / 2);
+    if (touches(text.box, around) && isShown(model, text)) keep(text.entity, tolerance / 2, text.entity);
   }
-  return [...found].sort(([first, near], [second, far]) => near - far || second - first).map(([entity]) => entity);
+  return [...found]
+    .sort(([, first], [, second]) => first.distance - second.distance || second.order - first.order)
+    .map(([entity]) => entity);
 }
 
 /** Returns the entities that lie in the box or cross its edge. */

@@ -70,6 +70,8 @@ const LEAST_COVER = 0.6;
 const MOST_ENLARGED = 2;
 const THIN = [[0, 0]] as const;
 const THICK = [...THIN, [1, 0], [0, 1]] as const;
+/** How often transparent areas of different chunks may take turns. If there are more, the rest is mixed roughly. */
+const MOST_TURNS = 4_000;
 /** How strongly a selected area takes on the selection's colour. */
 const SELECTED_AREA = 0.6;
 const FRAME_MS = 16;
@@ -228,15 +230,19 @@ export class DrawingPainter {
     for (const corners of [3, 2, 1] as const) {
       gl.uniform2fv(uniforms.contrast, corners === 3 ? AREA_CONTRAST : LINE_CONTRAST);
       for (const [index, { chunk, vertices }] of seen.entries()) {
-        if (chunk.corners !== corners) continue;
+        if (chunk.corners !== corners || chunk.opacity < 1) continue;
         gl.bindVertexArray(vertices);
         gl.drawArrays(modes[corners], 0, Math.ceil((wanted[index] ?? 0) * share) * corners);
       }
     }
+    gl.blendFunc(gl.CONSTANT_ALPHA, gl.ONE_MINUS_CONSTANT_ALPHA);
+    this.drawTransparent(
+      seen.filter(({ chunk }) => chunk.opacity < 1),
+      share,
+    );
     gl.uniform4f(uniforms.cover, ...colors.selection, 1);
     gl.uniform1f(uniforms.dot_size, 3 * DOT_PIXELS * density);
     gl.blendColor(0, 0, 0, SELECTED_AREA);
-    gl.blendFunc(gl.CONSTANT_ALPHA, gl.ONE_MINUS_CONSTANT_ALPHA);
     for (const { chunk, vertices, selected } of seen) {
       if (!selected) continue;
       // Selected areas must not hide what lies on them, but selected lines are always visible.
@@ -258,6 +264,36 @@ export class DrawingPainter {
     this.measure(total * share);
     this.drawTexts(model, camera, view, colors, selection, density);
     return share < 1;
+  }
+
+  /**
+   * Draws areas from the lowest to the highest, because each is mixed with what lies below it. Those of one chunk follow
+   * each other until one of another chunk lies between them.
+   */
+  private drawTransparent(seen: readonly LoadedChunk[], share: number): void {
+    const { gl } = this;
+    const waiting = seen.map(({ chunk, vertices }) => {
+      return { ...chunk, vertices, next: 0, orders: chunk.orders.subarray(0, Math.ceil(chunk.orders.length * share)) };
+    });
+    const lowest = ({ orders, next }: (typeof waiting)[number]) => orders[next] ?? Infinity;
+    gl.uniform2fv(this.uniforms.contrast, AREA_CONTRAST);
+    gl.enable(gl.BLEND);
+    // Overlapping parts of the same area are drawn once.
+    gl.depthFunc(gl.LESS);
+    for (let turn = 0; ; turn += 1) {
+      const [first, second] = waiting.sort((one, other) => lowest(one) - lowest(other));
+      if (!first || lowest(first) === Infinity) break;
+      const start = first.next;
+      const isInOrder = turn < MOST_TURNS;
+      gl.depthMask(isInOrder);
+      const end = second && isInOrder ? lowest(second) : Infinity;
+      while (lowest(first) < end) first.next += 1;
+      gl.blendColor(0, 0, 0, first.opacity);
+      gl.bindVertexArray(first.vertices);
+      gl.drawArrays(gl.TRIANGLES, 3 * start, 3 * (first.next - start));
+    }
+    gl.depthFunc(gl.LEQUAL);
+    gl.depthMask(true);
   }
 
   /** Shifts and scales the last picture to match the camera. Returns false if it would cover too little of the view. */

@@ -149,6 +149,23 @@ test('what a text says of its columns does not turn it', () => {
   expect(texts).toMatchObject([{ lines: ['Splines'], rotation: 0, width: 0 }, { lines: ['After it'] }]);
 });
 
+test('areas lie where somebody has sent them, and those that cannot be seen are found last', () => {
+  const area = (handle: string, ...more: number[]) => {
+    return [0, 'SOLID', 5, handle, 8, '0', ...more, 10, 0, 20, 0, 11, 9, 21, 0, 12, 0, 22, 9, 13, 9, 23, 9];
+  };
+  const areas = [...area('A'), ...area('B', 440, 0x2000080), ...area('C'), ...area('D', 440, 0x2000000)];
+  const order = (handle: string, ...pairs: string[]) => {
+    return [0, 'SORTENTSTABLE', 5, handle, 330, '1', ...pairs.flatMap((value, index) => [index % 2 ? 5 : 331, value])];
+  };
+  const file = dxf(['ENTITIES', ...areas], ['OBJECTS', ...order('E', 'C', 'A', 'A', 'B', 'B', 'C'), ...order('F')]);
+  // The file may end after its entities.
+  for (const bytes of [file, file.subarray(0, -20)]) {
+    const model = buildDrawing(bytes);
+    expect(entitiesAt(model, 3, 3, 0.1).map((entity) => model.handles[entity])).toEqual(['B', 'A', 'C', 'D']);
+    expect(model.chunks.map(({ opacity }) => opacity)).toEqual([1, 0x80 / 0xff, 0]);
+  }
+});
+
 test('a file with nothing but a paper sheet says so', () => {
   const model = buildDrawing(dxf(['ENTITIES', 0, 'VIEWPORT', 67, 1, 0, 'LINE', 67, 1, 10, 0, 20, 0, 11, 5, 21, 5]));
   expect(model.missing).toEqual([{ type: 'LAYOUT', count: 1 }]);

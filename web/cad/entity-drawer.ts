@@ -3,7 +3,7 @@ import { filledArea } from './dxf/areas.ts';
 import { arc, bulgedPath, curveThrough, ellipse, type Path, spline, sweepEnd } from './dxf/curves.ts';
 import { dashedPath } from './dxf/dashes.ts';
 import { formattedText, plainText } from './dxf/drawing-text.ts';
-import type { DxfBlock, DxfRecord, DxfTables } from './dxf/dxf-document.ts';
+import { type DxfBlock, type DxfRecord, type DxfTables, opacityOf } from './dxf/dxf-document.ts';
 import { patternLines, readHatch } from './dxf/hatch.ts';
 import { readMultileader } from './dxf/multileader.ts';
 import { indexedColor } from './entity-colors.ts';
@@ -21,6 +21,7 @@ interface Surroundings {
   readonly within: readonly number[];
   readonly color: number;
   readonly lineType: string;
+  readonly opacity: number;
   readonly depth: number;
 }
 
@@ -59,6 +60,8 @@ const OPPOSITE = { left: 'right', center: 'center', right: 'left' } as const;
 const HANGING = { alphabetic: 'top', bottom: 'top', middle: 'middle', top: 'bottom' } as const;
 /** Holds the points that dimensions are attached to. Drawing programs never print them. */
 const HELPER_LAYER = 'DEFPOINTS';
+/** Instead of a transparency: take that of the insertion. */
+const BY_BLOCK = 0x1000000;
 /** Multileaders store the kind of their colour in its highest byte. */
 const RGB_COLOR = 0xc2;
 const INDEXED_COLOR = 0xc3;
@@ -66,8 +69,9 @@ const INDEXED_COLOR = 0xc3;
 /** Draws an entity of the model. Everything in an inserted block belongs to the insertion. */
 export function drawEntity(pieces: PieceCollector, tables: DxfTables, record: DxfRecord): void {
   const entity = pieces.addEntity(record.handle, record.layer);
-  const alone = { matrix: IDENTITY, layer: '0', within: [], color: 0xffffff, lineType: 'CONTINUOUS', depth: 0 };
-  new EntityDrawer(pieces, tables, { ...alone, entity }, record).draw();
+  const look = { color: 0xffffff, lineType: 'CONTINUOUS', opacity: 1 };
+  const alone = { matrix: IDENTITY, entity, layer: '0', within: [], ...look, depth: 0 };
+  new EntityDrawer(pieces, tables, alone, record).draw();
 }
 
 /** Draws a single entity, which may be part of an inserted block. */
@@ -80,6 +84,8 @@ class EntityDrawer {
   private readonly layerName: string;
   private readonly color: number;
   private readonly ink: Ink;
+  private readonly opacity: number;
+  private readonly areaInk: Ink;
   private readonly lineType: string;
 
   constructor(pieces: PieceCollector, tables: DxfTables, around: Surroundings, record: DxfRecord) {
@@ -97,8 +103,12 @@ class EntityDrawer {
     else if (index === 0) this.color = around.color;
     else this.color = index === 256 ? (layer?.color ?? 0xffffff) : indexedColor(Math.abs(index));
     const { entity, within } = around;
-    const lists = pieces.listsOf(pieces.layerNumber(this.layerName), within);
+    const number = pieces.layerNumber(this.layerName);
+    const lists = pieces.listsOf(number, within);
     this.ink = { entity, type: record.type, order: pieces.nextOrder(), color: this.color, lists };
+    const transparency = record.number(440);
+    this.opacity = transparency === BY_BLOCK ? around.opacity : (opacityOf(transparency) ?? layer?.opacity ?? 1);
+    this.areaInk = this.opacity === 1 ? this.ink : { ...this.ink, lists: pieces.listsOf(number, within, this.opacity) };
     const lineType = record.text(6, 'BYLAYER').toUpperCase();
     if (lineType === 'BYBLOCK') this.lineType = around.lineType;
     else this.lineType = lineType === 'BYLAYER' ? (layer?.lineType ?? 'CONTINUOUS').toUpperCase() : lineType;
@@ -298,7 +308,7 @@ class EntityDrawer {
     }
   }
 
-  private fill(loops: readonly Path[], ink = this.ink): void {
+  private fill(loops: readonly Path[], ink = this.areaInk): void {
     for (const triangle of filledArea(loops)) this.triangle(...triangle, ink);
   }
 
@@ -466,6 +476,7 @@ class EntityDrawer {
       within: within.includes(layer) ? within : [...within, layer],
       color: this.color,
       lineType: this.lineType,
+      opacity: this.opacity,
       depth: depth + 1,
     };
   }
@@ -575,7 +586,7 @@ class EntityDrawer {
     }
   }
 
-  private triangle(x1: number, y1: number, x2: number, y2: number, x3: number, y3: number, ink = this.ink): void {
+  private triangle(x1: number, y1: number, x2: number, y2: number, x3: number, y3: number, ink = this.areaInk): void {
     this.pieces.addTriangle(ink, this.place(x1, y1), this.place(x2, y2), this.place(x3, y3));
   }
 

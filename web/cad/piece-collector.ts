@@ -10,7 +10,7 @@ const MAXIMUM_PIECES = 12_000_000;
 /** In metres. What lies farther away than this can't be a place. */
 const FARTHEST = 1e8;
 
-/** Everything drawn on one layer within the same insertions. */
+/** Everything drawn on one layer within the same insertions, with the same opacity. */
 interface Lists extends Place {
   readonly dots: PieceList;
   readonly lines: PieceList;
@@ -32,6 +32,8 @@ export class PieceCollector {
   private origin: [number, number] | undefined;
   private readonly handles: string[] = [];
   private readonly entityLayers: number[] = [];
+  /** How many records were drawn before each entity. */
+  private readonly depths: number[] = [];
   /** By the name in capitals. */
   private readonly layerNumbers = new Map<string, number>();
   private readonly layerNames: string[] = [];
@@ -51,6 +53,7 @@ export class PieceCollector {
   /** Counts an entity of the drawing and returns its number. */
   addEntity(handle: string, layer: string): number {
     this.handles.push(handle);
+    this.depths.push(this.depth);
     return this.entityLayers.push(this.layerNumber(layer)) - 1;
   }
 
@@ -63,11 +66,11 @@ export class PieceCollector {
     return number;
   }
 
-  listsOf(layer: number, within: readonly number[]): Lists {
-    const key = [layer, ...within].join();
+  listsOf(layer: number, within: readonly number[], opacity = 1): Lists {
+    const key = [opacity, layer, ...within].join();
     const known = this.lists.get(key);
     if (known) return known;
-    const place = { layer, within };
+    const place = { layer, within, opacity };
     const made = {
       ...place,
       dots: new PieceList(place, 1),
@@ -171,13 +174,32 @@ export class PieceCollector {
     this.missing.set(type, entities.add(entity));
   }
 
-  finish({ layers }: DxfTables): DrawingModel {
+  /** Returns how many records farther up or down each entity lies than in the file, or nothing if all lie as there. */
+  private shifts(sortHandles: ReadonlyMap<number, number>): Int32Array | undefined {
+    if (sortHandles.size === 0) return undefined;
+    const handles = this.handles.map((handle) => Number.parseInt(handle, 16));
+    // The others are parts of blocks and paper sheets.
+    if (!handles.some((handle) => sortHandles.has(handle))) return undefined;
+    const places = handles.map((handle) => (sortHandles.get(handle) ?? handle) || Infinity);
+    const upwards = [...places.keys()].sort((first, second) => (places[first] ?? 0) - (places[second] ?? 0));
+    const shifts = new Int32Array(places.length);
+    let depth = 0;
+    for (const entity of upwards) {
+      const former = this.depths[entity] ?? 0;
+      shifts[entity] = depth - former;
+      depth += (this.depths[entity + 1] ?? this.depth) - former;
+    }
+    return shifts;
+  }
+
+  finish({ layers, sortHandles }: DxfTables): DrawingModel {
     for (const { name } of layers.values()) this.layerNumber(name);
     const described = this.layerNames.map((name): DrawingLayer => {
       const layer = layers.get(name.toUpperCase());
       const { color = 0xffffff, isOn = true, isFrozen = false, isLocked = false } = layer ?? {};
       return { name, color, isOn, isFrozen, isLocked };
     });
+    const shifts = this.shifts(sortHandles);
     return {
       origin: this.origin ?? [0, 0],
       extents: [...this.lists.values()].flatMap(({ layer, within, box }) => (box ? { layer, within, box } : [])),
@@ -186,7 +208,7 @@ export class PieceCollector {
       handles: this.handles,
       entityLayers: Uint32Array.from(this.entityLayers),
       chunks: [...this.lists.values()].flatMap(({ triangles, lines, dots }) =>
-        [triangles, lines, dots].flatMap((list) => list.finish()),
+        [triangles, lines, dots].flatMap((list) => list.finish(shifts)),
       ),
       texts: this.texts,
       depth: this.depth,

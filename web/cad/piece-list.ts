@@ -10,7 +10,7 @@ const DETAILS = [48, 96, 192];
  * each step.
  */
 export class PieceList {
-  private readonly place: Place;
+  private readonly place: Place & Pick<Chunk, 'opacity'>;
   private readonly corners: 1 | 2 | 3;
   private points = new Float64Array(256);
   private colors = new Uint32Array(128);
@@ -18,7 +18,7 @@ export class PieceList {
   private orders = new Uint32Array(128);
   private count = 0;
 
-  constructor(place: Place, corners: 1 | 2 | 3) {
+  constructor(place: PieceList['place'], corners: 1 | 2 | 3) {
     this.place = place;
     this.corners = corners;
   }
@@ -56,10 +56,19 @@ export class PieceList {
     this.count += 1;
   }
 
-  /** Groups the pieces into chunks by where they lie. Each chunk begins with the pieces that show most of it. */
-  finish(): Chunk[] {
+  /**
+   * Groups the pieces into chunks by where they lie. Each chunk begins with the pieces that show most of it. Transparent
+   * ones stay together and begin with the lowest. `shifts` says how far entities have been sent up or down, if any have.
+   */
+  finish(shifts?: Int32Array): Chunk[] {
+    if (this.count === 0) return [];
+    const { orders, owners } = this;
     const all = Uint32Array.from({ length: this.count }, (_, piece) => piece);
-    return this.count === 0 ? [] : this.split(all);
+    if (shifts) {
+      for (const piece of all) orders[piece] = (orders[piece] ?? 0) + (shifts[owners[piece] ?? 0] ?? 0);
+      all.set([...all].sort((first, second) => (orders[first] ?? 0) - (orders[second] ?? 0)));
+    }
+    return this.place.opacity < 1 ? [this.chunk(all, this.boxOf(all))] : this.split(all);
   }
 
   private split(pieces: Uint32Array): Chunk[] {
@@ -130,7 +139,7 @@ export class PieceList {
    */
   private byDetail(pieces: Uint32Array, box: Box): Pick<Chunk, 'details'> & { pieces: Uint32Array } {
     const size = Math.max(box.right - box.left, box.top - box.bottom);
-    if (pieces.length < 64 || size === 0) return { pieces, details: [] };
+    if (pieces.length < 64 || size === 0 || this.place.opacity < 1) return { pieces, details: [] };
     const { corners, points } = this;
     const ordered = new Uint32Array(pieces.length);
     const details: Chunk['details'][number][] = [];

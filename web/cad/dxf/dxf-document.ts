@@ -55,6 +55,7 @@ interface DxfLayer {
   isFrozen: boolean;
   isLocked: boolean;
   lineType: string;
+  opacity: number;
 }
 
 export interface DxfBlock {
@@ -76,10 +77,14 @@ export interface DxfTables {
   /** Names of blocks by the handles of their records. */
   blockNames: Map<string, string>;
   dimensionStyles: Map<string, { arrow: number; scale: number }>;
+  /** The places in the drawing order of entities that somebody has moved there, by their handles. These come last. */
+  sortHandles: Map<number, number>;
 }
 
 /** Truncated files are refused, because half a drawing can look like a whole one. */
 const CUT_OFF = 'The DXF file is incomplete: it ends in the middle. Save or copy it again.';
+/** Begins the data in which a layer keeps its transparency. */
+const TRANSPARENCY = 'AcCmTransparency';
 /** Marks references and overlays. */
 const EXTERNAL = 4 | 8;
 const CONTAINERS: Record<string, string> = { POLYLINE: 'VERTEX', INSERT: 'ATTRIB' };
@@ -103,6 +108,7 @@ export function readDxf(
     blocks: new Map(),
     blockNames: new Map(),
     dimensionStyles: new Map(),
+    sortHandles: new Map(),
   };
   let hasSections = false;
   while (tokens.next()) {
@@ -113,6 +119,7 @@ export function readDxf(
     else if (section === 'TABLES') for (const record of records(tokens)) addTableEntry(record, tables, colorOf);
     else if (section === 'BLOCKS') readBlocks(tokens, tables.blocks);
     else if (section === 'ENTITIES') for (const record of records(tokens)) entity(record, tables);
+    else if (section === 'OBJECTS') readSortHandles(tokens, tables.sortHandles);
   }
   if (!hasSections) throw new Error('Not a DXF file');
   return tables;
@@ -170,6 +177,7 @@ function addTableEntry(record: DxfRecord, tables: DxfTables, colorOf: (index: nu
   if (record.type !== 'LAYER') return;
   const index = record.number(62, 7);
   const flags = record.number(70);
+  const transparency = record.values.indexOf(TRANSPARENCY);
   layers.set(name.toUpperCase(), {
     name,
     color: record.has(420) ? record.number(420) : colorOf(Math.abs(index)),
@@ -177,7 +185,27 @@ function addTableEntry(record: DxfRecord, tables: DxfTables, colorOf: (index: nu
     isFrozen: (flags & 1) !== 0,
     isLocked: (flags & 4) !== 0,
     lineType: record.text(6, 'CONTINUOUS'),
+    opacity: opacityOf(transparency < 0 ? 0 : Number(record.values[transparency + 1])) ?? 1,
   });
+}
+
+/** Returns a share, or nothing if an entity takes it from its layer or from the insertion around it. */
+export function opacityOf(transparency: number): number | undefined {
+  return transparency >>> 24 === 2 ? (transparency & 255) / 255 : undefined;
+}
+
+/** A drawing is complete without this section, so the file may end in it. */
+function readSortHandles(tokens: DxfTokens, sortHandles: Map<number, number>): void {
+  let type = '';
+  let entity = Number.NaN;
+  while (type !== 'ENDSEC' && tokens.next()) {
+    if (tokens.code === 0) {
+      type = tokens.value.trim();
+      entity = Number.NaN;
+    } else if (type !== 'SORTENTSTABLE') continue;
+    else if (tokens.code === 331) entity = Number.parseInt(tokens.value, 16);
+    else if (tokens.code === 5) sortHandles.set(entity, Number.parseInt(tokens.value, 16));
+  }
 }
 
 function readBlocks(tokens: DxfTokens, blocks: Map<string, DxfBlock>): void {
