@@ -3,7 +3,7 @@ import type { ContractDiagnostic, ParseResult } from '../diagnostic.ts';
 import { type Fields, fault, parse, record } from '../parser-kit.ts';
 import { CAD_DRAWING_PROTOCOL, CAD_DRAWING_VERSION } from '../version.ts';
 import { type CadTarget, parseTarget } from './cad-operations.ts';
-import { type CadSourceRef, parseSourceRefs } from './cad-records.ts';
+import { type CadSourceRef, declaredUnits, parseSourceRefs } from './cad-records.ts';
 import type { CadUnits } from './cad-types.ts';
 import {
   checkProtocol,
@@ -14,7 +14,6 @@ import {
   parseRecordList,
   parseSha256,
   parseTimestamp,
-  parseUnits,
   requiredInteger,
   requiredText,
 } from './cad-validation.ts';
@@ -107,10 +106,6 @@ const parseRevisions = parseRecordList<CadRevision>(
     ),
   1,
 );
-
-function declaredUnits(fields: Fields): CadUnits | null | undefined {
-  return fields.raw('units') === null ? null : fields.check('units', parseUnits);
-}
 
 function checkOrder({ currentRevision, revisions }: CadDrawingManifest, manifest: Fields): void {
   const outOfRange = (message: string) => fault('out_of_range', message);

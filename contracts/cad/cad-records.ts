@@ -1,5 +1,16 @@
 import { asRecord, type JsonRecord } from '../common.ts';
-import { elements, fault, integer, matching, members, oneOf, type Rule, record, text } from '../parser-kit.ts';
+import {
+  elements,
+  type Fields,
+  fault,
+  integer,
+  matching,
+  members,
+  oneOf,
+  type Rule,
+  record,
+  text,
+} from '../parser-kit.ts';
 import { CAD_MAX_DIAGNOSTICS, CAD_MAX_HANDLES, type CadExtents, type CadUnits } from './cad-types.ts';
 import {
   HANDLE,
@@ -24,7 +35,8 @@ export interface CadDrawingRef {
   path: string;
   sha256: string;
   bytes: number;
-  units: CadUnits;
+  /** Null if the drawing is neither in metres nor in millimetres. */
+  units: CadUnits | null;
   extents: CadExtents | null;
   layerCount: number;
   entityCount: number;
@@ -95,6 +107,10 @@ export const parseDiagnosticList: Rule<CadDiagnostic[]> = (value, path, findings
   return elements(value.slice(0, CAD_MAX_DIAGNOSTICS), path, (item, at) => parseDiagnostic(item, at, findings));
 };
 
+export function declaredUnits(fields: Fields): CadUnits | null | undefined {
+  return fields.raw('units') === null ? null : fields.check('units', parseUnits);
+}
+
 export const parseDrawingRef: Rule<CadDrawingRef> = (value, path, findings) => {
   const drawing = record(value, path, findings, fault('invalid_type', 'drawing must be an object.'));
   if (!drawing) return undefined;
@@ -106,7 +122,7 @@ export const parseDrawingRef: Rule<CadDrawingRef> = (value, path, findings) => {
     path: drawing.check('path', parsePath('.dxf')),
     sha256: drawing.check('sha256', parseSha256),
     bytes: count('bytes'),
-    units: drawing.has('units') ? drawing.check('units', parseUnits) : drawing.fail('units', noUnits),
+    units: drawing.has('units') ? declaredUnits(drawing) : drawing.fail('units', noUnits),
     extents: drawing.raw('extents') === null ? null : drawing.check('extents', parseExtents),
     layerCount: count('layerCount'),
     entityCount: count('entityCount'),

@@ -236,7 +236,7 @@ test.each<[keyof typeof records, object, string[]]>([
   ['draw result', { more: 1, warnings: undefined }, ['unsupported_value cad.more', 'invalid_type cad.warnings']],
   [
     'draw result',
-    { canvas: 5, drawing: { ...drawing, units: null, extents: undefined } },
+    { canvas: 5, drawing: { ...drawing, units: 'ft', extents: undefined } },
     ['unsupported_value cad.drawing.units', 'invalid_type cad.drawing.extents', 'invalid_type canvas'],
   ],
   ['draw result', { plan: { operationCount: -1 } }, ['out_of_range cad.plan']],

@@ -310,6 +310,26 @@ document.saveas("draft.dxf")`;
     expect(shown(out('r2.dxf'))).toEqual([...texts, '路', '新']);
   });
 
+  test('a plan in feet stays one, while inches may be those of a template', async () => {
+    const changed = async (units: number) => {
+      const name = `units-${units}`;
+      const script = `
+import ezdxf, pathlib
+document = ezdxf.new(units=${units})
+document.modelspace().add_line((0, 0), (328, 0), {"layer": "KERB"})
+pathlib.Path("cad/${name}").mkdir()
+document.saveas("cad/${name}/r1.dxf")`;
+      expect(await output(['-c', script])).toMatchObject({ code: 0 });
+      const { summary } = (await inspect({ path: `cad/${name}/r1.dxf` })).result;
+      const note: CadOperation = { op: 'drawText', layer: 'NOTES', position: [0, 0], text: '328 ft', height: 2 };
+      return edit([note], { fileId: name, expectedSha256: summary.sha256 });
+    };
+    const { result, out } = await changed(2);
+    expect(result.drawing).toMatchObject({ units: null });
+    expect(readFileSync(out('r2.dxf'), 'utf8')).toMatch(/\$INSUNITS\n *70\n *2\n/);
+    expect((await changed(1)).result.diagnostics).toMatchObject([{ code: 'cad.units_missing' }]);
+  });
+
   test('finds what is wrong with a drawing and shows it', async () => {
     const line = (y: number, from: number, to: number): CadOperation => ({
       op: 'drawPolyline',

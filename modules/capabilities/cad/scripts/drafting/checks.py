@@ -4,7 +4,7 @@ import re
 from collections import Counter, defaultdict
 
 from .audit import audit, external_references, without_picture
-from .drawing_file import declared_units, units_of
+from .drawing_file import UNCERTAIN_UNITS, declared_units, units_of
 from .entities import TEXT_TYPES, layer_of, text_of
 from .failure import counted, finding, shorten
 from .linework import gaps, overlaps
@@ -74,9 +74,9 @@ def check_structure(report, document, was_damaged):
 
 def check_units(report, document):
     found = []
-    if units_of(document) is None:
+    if document.units in UNCERTAIN_UNITS:
         found.append(finding("cad.units", f"The drawing declares {declared_units(document)}."))
-    report.check("units", f"One unit is one {units_of(document)}.", found, "The drawing is neither in m nor in mm.")
+    report.check("units", f"The drawing is in {declared_units(document)}.", found, "The drawing is neither in m nor in mm.")
 
 
 def check_content(report, document, outlines):
@@ -182,15 +182,15 @@ def check_overlaps(report, document):
 
 
 def check_gaps(report, document):
-    unit = tolerance(document)
+    units = "units" if document.units in UNCERTAIN_UNITS else declared_units(document)
     found = [
         finding(
             "cad.gap",
-            f"It ends {distance / unit / 1000:.3f} m before {other.dxf.handle}.",
+            f"It ends {distance:.3g} {units} before {other.dxf.handle}.",
             entity=entity,
             details={"position": [round(part, 6) for part in place], "other": other.dxf.handle},
         )
-        for entity, other, place, distance in gaps(document.modelspace(), unit)
+        for entity, other, place, distance in gaps(document.modelspace(), tolerance(document))
     ]
     message = f"{counted(len(found), 'line ends', 'lines end')} just before the next one."
     report.check("gaps", "Lines that should meet do meet.", found, message)

@@ -4,7 +4,16 @@ import shutil
 
 from .audit import audit, external_references
 from .dimensions import misread, restore_styles
-from .drawing_file import BINARY_HEAD, check_size, declare_units, open_drawing, save_drawing, units_of
+from .drawing_file import (
+    BINARY_HEAD,
+    UNCERTAIN_UNITS,
+    check_size,
+    declare_units,
+    declared_units,
+    open_drawing,
+    save_drawing,
+    units_of,
+)
 from .failure import MAX_LISTED, CadFailure, finding
 from .inspection import measured_extents
 from .job import sha256
@@ -133,8 +142,9 @@ def commit_candidate(job, request):
         "wouldDelete": len(before) - (0 if is_rebuilt else len(kept)),
     }
     findings += misread(document, [handle for handle in after if is_rebuilt or before.get(handle) != after[handle]])
-    if units_of(base) not in (None, units_of(document)):
-        findings.append(finding("cad.units", f"The units change from {units_of(base)} to {units_of(document)}."))
+    if base.units not in (*UNCERTAIN_UNITS, document.units):
+        message = f"The units change from {declared_units(base)} to {declared_units(document)}."
+        findings.append(finding("cad.units", message))
     return Revision(document, request["baseRevision"] + 1, findings, plan, source, original)
 
 
@@ -159,8 +169,8 @@ def take_over(path, request, wanted_units, other_units=None, earlier=None):
     source = {"kind": "dxf", "path": request["sourcePath"], "sha256": sha256(path)}
     document, was_damaged = open_drawing(path, request["sourcePath"], earlier)
     is_restored = earlier is not None and (restore_styles(document, earlier) or document.written_encoding is None)
-    before = units_of(document)
-    findings = declare_units(document, wanted_units or (other_units if before is None else None))
+    before = document.units
+    findings = declare_units(document, wanted_units or (other_units if before in UNCERTAIN_UNITS else None))
     state = audit(document, earlier=earlier)
     if state.faults:
         raise CadFailure(f"{request['sourcePath']} has faults that can't be mended.", "cad.audit", state.faults)
@@ -170,7 +180,7 @@ def take_over(path, request, wanted_units, other_units=None, earlier=None):
         findings.append(finding("cad.mended", "The file was damaged. The drawing holds what could be read of it."))
     problems = state.findings()
     findings += [*problems, *external_references(document)]
-    is_changed = was_damaged or problems or is_restored or before != units_of(document)
+    is_changed = was_damaged or problems or is_restored or before != document.units
     return document, path if not is_changed and has_handles(document, path) else None, source, findings
 
 

@@ -19,7 +19,12 @@ from .job import MAX_FILE_BYTES
 validator.INVALID_LAYER_NAME_CHARACTERS.clear()
 
 UNIT_CODES = {"mm": 4, "m": 6}
-UNIT_NAMES = {1: "inches", 2: "feet", 3: "miles", 5: "centimetres", 7: "kilometres", 14: "decimetres"}
+UNIT_NAMES = {
+    **{1: "inches", 2: "feet", 3: "miles", 4: "mm", 5: "centimetres", 6: "m", 7: "kilometres", 10: "yards"},
+    **{14: "decimetres", 21: "US survey feet"},
+}
+# None, or inches, which templates declare whatever is drawn.
+UNCERTAIN_UNITS = (0, 1)
 # The oldest version that has units, hatches and light polylines. Every CAD program can open it.
 MODERN_VERSION = "AC1024"
 FIRST_UNICODE_VERSION = "AC1021"
@@ -137,22 +142,28 @@ def units_of(document):
 
 
 def declared_units(document):
-    """Names the units in messages about drawings that use others."""
+    """Names the units in messages."""
     return UNIT_NAMES.get(document.units, "no units" if document.units == 0 else "unusual units")
+
+
+def told_units(document):
+    message = f"All coordinates and lengths are in {declared_units(document)}, as the drawing declares."
+    return finding("cad.units", message, "info")
 
 
 def declare_units(document, wanted):
     """Declares the unit of the coordinates without converting them, because files often declare a template's units."""
-    found = units_of(document)
-    if wanted is None and found is None:
+    before = declared_units(document)
+    if wanted is None and document.units in UNCERTAIN_UNITS:
         message = (
-            f'The drawing declares {declared_units(document)}. Repeat the call with units "m" or "mm": '
+            f'The drawing declares {before}. Repeat the call with units "m" or "mm": '
             "what one unit of its coordinates is."
         )
         raise CadFailure(message, "cad.units_missing")
-    if wanted in (None, found):
+    if wanted is None and units_of(document) is None:
+        return [told_units(document)]
+    if wanted in (None, before):
         return []
-    before = found or declared_units(document)
     if document.dxfversion == "AC1009":
         document.dxfversion = MODERN_VERSION
     document.units = UNIT_CODES[wanted]

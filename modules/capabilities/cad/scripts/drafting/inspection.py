@@ -6,7 +6,7 @@ import re
 from collections import Counter
 
 from .audit import audit
-from .drawing_file import UNIT_CODES, declared_units, open_drawing, units_of
+from .drawing_file import UNCERTAIN_UNITS, UNIT_CODES, declared_units, open_drawing, told_units, units_of
 from .entities import LISTED_TYPES, is_drafted_block, layer_of, text_of
 from .failure import MAX_LISTED, CadFailure, counted, finding, shorten
 from .geometry import describe, number
@@ -59,9 +59,11 @@ def inspect(job):
 def summarize(document, outlines, warnings):
     model = document.modelspace()
     units = units_of(document)
-    if units is None:
+    if document.units in UNCERTAIN_UNITS:
         message = f"The drawing declares {declared_units(document)}; drawings here are in {' or '.join(UNIT_CODES)}."
         warnings.append(finding("cad.units", message, "info"))
+    elif units is None:
+        warnings.append(told_units(document))
     return {
         "units": units,
         "extents": measured_extents(document, outlines, warnings),
