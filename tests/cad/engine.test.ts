@@ -330,6 +330,21 @@ document.saveas("cad/${name}/r1.dxf")`;
     expect((await changed(1)).result.diagnostics).toMatchObject([{ code: 'cad.units_missing' }]);
   });
 
+  test.each([
+    { what: 'a sign', place: 0, doubts: 0 },
+    { what: 'a surveyed plan with the units of a template', place: 3_456_700, doubts: 1 },
+  ])('double lines of $what are not taken for one', async ({ place, doubts }) => {
+    const script = `
+import ezdxf
+document = ezdxf.new(units=4)
+for y in (${place}, ${place} + 0.12): document.modelspace().add_line((0, y), (600, y), {"layer": "KERB"})
+document.saveas("double-${place}.dxf")`;
+    expect(await output(['-c', script])).toMatchObject({ code: 0 });
+    const { checks } = (await run('verify', { path: `double-${place}.dxf`, policy: 'traffic-v1' })).result;
+    const counts = Object.fromEntries(checks.map(({ id, count }) => [id, count]));
+    expect(counts).toMatchObject({ units: doubts, overlaps: 0 });
+  });
+
   test('finds what is wrong with a drawing and shows it', async () => {
     const line = (y: number, from: number, to: number): CadOperation => ({
       op: 'drawPolyline',

@@ -4,10 +4,11 @@ import re
 from collections import Counter, defaultdict
 
 from .audit import audit, external_references, without_picture
-from .drawing_file import UNCERTAIN_UNITS, declared_units, units_of
+from .drawing_file import UNCERTAIN_UNITS, declared_units, doubtful_units, is_small, units_of
 from .entities import TEXT_TYPES, layer_of, text_of
 from .failure import counted, finding, shorten
 from .linework import gaps, overlaps
+from .outlines import enclosing
 
 # If something lies apart from the rest by this many times the width of the rest, everything else is tiny on the screen.
 STRAY_DISTANCE = 50
@@ -45,13 +46,17 @@ class Report:
 def check_drawing(document, outlines, policy, was_damaged):
     report = Report(policy == "strict")
     check_structure(report, document, was_damaged)
-    check_units(report, document)
-    check_content(report, document, outlines)
+    measured = [(entity, outlines.bounds(entity)) for entity in document.modelspace()]
+    extents = enclosing(bounds for _, bounds in measured)
+    check_units(report, document, extents)
+    check_content(report, measured, outlines)
     check_texts(report, document)
     if policy != "basic":
         check_layers(report, document)
-        check_overlaps(report, document)
-        check_gaps(report, document)
+        # Small drawings may be in metres, whatever they declare.
+        tolerance = 1.0 if units_of(document) == "mm" and not is_small(extents) else 0.001
+        check_overlaps(report, document, tolerance)
+        check_gaps(report, document, tolerance)
     return report
 
 
@@ -72,21 +77,21 @@ def check_structure(report, document, was_damaged):
     report.check("entities", "Every entity can be drawn.", found, " ".join(filter(None, told)), is_failure=bool(lost))
 
 
-def check_units(report, document):
-    found = []
+def check_units(report, document, extents):
+    found = doubtful_units(document, extents)
+    message = "The drawing is probably in m, not in mm."
     if document.units in UNCERTAIN_UNITS:
-        found.append(finding("cad.units", f"The drawing declares {declared_units(document)}."))
-    report.check("units", f"The drawing is in {declared_units(document)}.", found, "The drawing is neither in m nor in mm.")
+        found = [finding("cad.units", f"The drawing declares {declared_units(document)}.")]
+        message = "The drawing is neither in m nor in mm."
+    report.check("units", f"The drawing is in {declared_units(document)}.", found, message)
 
 
-def check_content(report, document, outlines):
+def check_content(report, measured, outlines):
     """Reports an empty drawing, one without any extent, and entities far away from everything else."""
-    entities = list(document.modelspace())
-    if not entities:
+    if not measured:
         empty = [finding("cad.empty", "The drawing's model is empty.")]
         report.check("content", "", empty, "There is nothing in the drawing.", is_failure=True)
         return
-    measured = [(entity, outlines.bounds(entity)) for entity in entities]
     placed = [(entity, bounds) for entity, bounds in measured if bounds]
     found = [
         finding("cad.no_size", f"This {entity.dxftype()} has no length.", entity=entity)
@@ -102,7 +107,7 @@ def check_content(report, document, outlines):
         finding("cad.stray", "It lies far away from everything else.", entity=entity) for entity in strays(placed)
     ]
     message = f"{counted(len(found), 'entity', 'entities')} without size or far away from the rest."
-    passed = counted(len(entities), "entity", "entities")
+    passed = counted(len(measured), "entity", "entities")
     passed += ", all in one place." if len(placed) >= FEWEST_FOR_STRAYS else "."
     report.check("content", passed, found, message)
 
@@ -172,30 +177,24 @@ def misplaced_texts(document):
     ]
 
 
-def check_overlaps(report, document):
+def check_overlaps(report, document, tolerance):
     found = [
         finding("cad.overlap", f"It lies on {other.dxf.handle}, of the same layer.", entity=entity)
-        for entity, other in overlaps(document.modelspace(), tolerance(document))
+        for entity, other in overlaps(document.modelspace(), tolerance)
     ]
     message = f"{counted(len(found), 'entity lies', 'entities lie')} on top of another one."
     report.check("overlaps", "Nothing is drawn twice.", found, message)
 
 
-def check_gaps(report, document):
-    units = "units" if document.units in UNCERTAIN_UNITS else declared_units(document)
+def check_gaps(report, document, tolerance):
     found = [
         finding(
             "cad.gap",
-            f"It ends {distance:.3g} {units} before {other.dxf.handle}.",
+            f"It ends {distance:.3g} drawing units before {other.dxf.handle}.",
             entity=entity,
             details={"position": [round(part, 6) for part in place], "other": other.dxf.handle},
         )
-        for entity, other, place, distance in gaps(document.modelspace(), tolerance(document))
+        for entity, other, place, distance in gaps(document.modelspace(), tolerance)
     ]
     message = f"{counted(len(found), 'line ends', 'lines end')} just before the next one."
     report.check("gaps", "Lines that should meet do meet.", found, message)
-
-
-def tolerance(document):
-    """Returns the length of a millimetre in the drawing's units."""
-    return 1.0 if units_of(document) == "mm" else 0.001

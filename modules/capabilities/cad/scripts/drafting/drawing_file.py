@@ -25,6 +25,10 @@ UNIT_NAMES = {
 }
 # None, or inches, which templates declare whatever is drawn.
 UNCERTAIN_UNITS = (0, 1)
+# A smaller drawing in millimetres is a detail, or a plan in metres with the units of a template.
+SMALL_SIZE = 2_000
+# How far from zero surveyed plans in metres lie. Those in millimetres lie beyond.
+SURVEYED_PLACES = (200_000, 100_000_000)
 # The oldest version that has units, hatches and light polylines. Every CAD program can open it.
 MODERN_VERSION = "AC1024"
 FIRST_UNICODE_VERSION = "AC1021"
@@ -149,6 +153,19 @@ def declared_units(document):
 def told_units(document):
     message = f"All coordinates and lengths are in {declared_units(document)}, as the drawing declares."
     return finding("cad.units", message, "info")
+
+
+def is_small(bounds):
+    return bounds is not None and max(bounds[2] - bounds[0], bounds[3] - bounds[1]) < SMALL_SIZE
+
+
+def doubtful_units(document, bounds):
+    """Returns a warning if the place of the drawing shows that it is in metres. Nobody draws a detail that far away."""
+    nearest, farthest = SURVEYED_PLACES
+    if units_of(document) != "mm" or not is_small(bounds) or not nearest <= max(map(abs, bounds)) < farthest:
+        return []
+    message = "The drawing declares mm, but lies where surveyed plans in m do. Templates often declare other units."
+    return [finding("cad.units", f'{message} If its lengths make sense in m, give units "m" with the next edit.')]
 
 
 def declare_units(document, wanted):

@@ -6,7 +6,15 @@ import re
 from collections import Counter
 
 from .audit import audit
-from .drawing_file import UNCERTAIN_UNITS, UNIT_CODES, declared_units, open_drawing, told_units, units_of
+from .drawing_file import (
+    UNCERTAIN_UNITS,
+    UNIT_CODES,
+    declared_units,
+    doubtful_units,
+    open_drawing,
+    told_units,
+    units_of,
+)
 from .entities import LISTED_TYPES, is_drafted_block, layer_of, text_of
 from .failure import MAX_LISTED, CadFailure, counted, finding, shorten
 from .geometry import describe, number
@@ -64,9 +72,11 @@ def summarize(document, outlines, warnings):
         warnings.append(finding("cad.units", message, "info"))
     elif units is None:
         warnings.append(told_units(document))
+    extents = measured_extents(document, outlines, warnings)
+    warnings += doubtful_units(document, extents and (*extents["min"], *extents["max"]))
     return {
         "units": units,
-        "extents": measured_extents(document, outlines, warnings),
+        "extents": extents,
         "layerCount": len(document.layers),
         "entityCount": len(model),
         "blockCount": sum(is_drafted_block(block) for block in document.blocks),

@@ -36,11 +36,7 @@ class Outlines:
         return box(self.points(entity))
 
     def extents(self, entities):
-        found = [bounds for entity in entities if (bounds := self.bounds(entity))]
-        if not found:
-            return None
-        left, bottom, right, top = zip(*found)
-        return min(left), min(bottom), max(right), max(top)
+        return enclosing(self.bounds(entity) for entity in entities)
 
     def points(self, entity, depth=0):
         """Returns nothing for a damaged entity, which is reported by the audit or a verification."""
@@ -142,6 +138,14 @@ def box(points):
         return None
     horizontal, vertical = [point.x for point in points], [point.y for point in points]
     return min(horizontal), min(vertical), max(horizontal), max(vertical)
+
+
+def enclosing(boxes):
+    found = [bounds for bounds in boxes if bounds]
+    if not found:
+        return None
+    left, bottom, right, top = zip(*found)
+    return min(left), min(bottom), max(right), max(top)
 
 
 def has_area(points):
