@@ -27,8 +27,12 @@ preview = dict(png=folder + 'png', pdf=folder + 'pdf', width=10, height=10, dpi=
 lie = os.path.join(root, 'lie.json')
 if os.path.exists(lie):
   for name, value in json.load(open(lie)).items(): (preview if name in preview else drawing)[name] = value
-json.dump(dict(protocol='brelk-cad', version='1.0', ok=True, dryRun=request['dryRun'], drawing=drawing, preview=preview,
-  warnings=[], diagnostics=[]), sys.stdout)
+result = dict(protocol='brelk-cad', version='1.0', ok=True, dryRun=request['dryRun'], drawing=drawing, preview=preview,
+  plan=dict(operationCount=1, matchedCount=0, wouldCreate=1, wouldModify=0, wouldDelete=0), warnings=[], diagnostics=[])
+if request['kind'] == 'import':
+  source = open(os.path.join(root, request['sourcePath']), 'rb').read()
+  result['sourceRefs'] = [dict(kind='dxf', path=request['sourcePath'], sha256=hashlib.sha256(source).hexdigest())]
+json.dump(result, sys.stdout)
 `;
 const FILE_ID = 'plan';
 
@@ -96,6 +100,17 @@ test('each draw adds a revision, and a repeated call draws nothing', async () =>
   // A revision that has changed since its commit confirms nothing.
   writeFileSync(join(workspace, 'cad/plan/r2.dxf'), 'other');
   await expect(draw(change, 'two')).rejects.toThrow('CAD execution is unknown');
+});
+
+test('who imports a file again learns where its present content and its edits are', async () => {
+  await draw(importSite);
+  await draw(edit());
+  await expect(draw(importSite)).rejects.toThrow(/exists: plan, revision 2$/);
+  renameSync(join(workspace, 'site.dxf'), join(workspace, 'october.dxf'));
+  const { result } = await draw({ kind: 'import', sourcePath: 'october.dxf' });
+  expect(result).toMatchObject({ warnings: [{ message: expect.stringContaining('plan, revision 2') }] });
+  writeFileSync(join(workspace, 'site.dxf'), 'the site in November');
+  await expect(draw(importSite)).rejects.toThrow('holds something else now');
 });
 
 test('equal calls at the same time draw once', async () => {

@@ -178,12 +178,16 @@ function sourceOf({ sourceRefs }: CadDrawingManifest, path: string) {
 }
 
 /** Whether the drawing was made from a file with this content, which has another name now. */
-function isRenamed(session: CadWorkspace, { sourceRefs: [first] = [] }: CadDrawingManifest, sha256: string): boolean {
+export function isRenamed(
+  session: CadWorkspace,
+  { sourceRefs: [first] = [] }: CadDrawingManifest,
+  sha256: string,
+): boolean {
   return first?.sha256 === sha256 && !entryAt(join(workspaceRoot(session), first.path));
 }
 
 /** Whether anything was done to the drawing here, or whether it only follows its file. */
-function isEdited({ revisions }: CadDrawingManifest): boolean {
+export function isEdited({ revisions }: CadDrawingManifest): boolean {
   return revisions.slice(1).some(({ operationCount }) => operationCount !== undefined);
 }
 

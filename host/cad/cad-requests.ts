@@ -1,6 +1,10 @@
 import { randomBytes } from 'node:crypto';
-import { basename, extname } from 'node:path';
-import { type CadDrawRequest, parseCadDrawRequestStructured } from '../../contracts/cad/cad.ts';
+import { basename, extname, join } from 'node:path';
+import {
+  type CadDrawingManifest,
+  type CadDrawRequest,
+  parseCadDrawRequestStructured,
+} from '../../contracts/cad/cad.ts';
 import type { CanvasContext } from '../../contracts/canvas.ts';
 import { CAD_CANVAS_ADAPTER_ID, missingHandles, parseCadCanvasSelection } from '../../contracts/canvas-cad.ts';
 import type { JsonRecord } from '../../contracts/common.ts';
@@ -10,7 +14,7 @@ import { sha256 } from '../../node/sha256.ts';
 import { withMarks } from '../util/execution-records.ts';
 import { isNewRevision } from './cad-commit.ts';
 import type { CadDrawingStore } from './cad-drawing-store.ts';
-import { type CadWorkspace, safePath, serviceError } from './cad-files.ts';
+import { type CadWorkspace, entryAt, safePath, serviceError, workspaceRoot } from './cad-files.ts';
 
 /**
  * Finds out what an agent's call refers to: the selection that the user attached, the drawing to make and the file to
@@ -44,6 +48,9 @@ export interface AttachedSelection {
   notice: string | undefined;
   resource: CanvasContext['resources'][number] | undefined;
 }
+
+const OPEN_REPLACED =
+  'The file holds something else now: open it with canvas_present, and edit the drawing that the returned viewId names.';
 
 export class CadRequests {
   private readonly store: CadDrawingStore;
@@ -99,7 +106,8 @@ export class CadRequests {
     if (!isNewRevision(request)) {
       if (manifest) {
         const message = `CAD fileId already exists: ${request.fileId}, revision ${manifest.currentRevision}`;
-        throw serviceError(message, 409, 'cad.file_exists');
+        const advice = (await this.isReplaced(session, request, manifest)) ? `. ${OPEN_REPLACED}` : '';
+        throw serviceError(message + advice, 409, 'cad.file_exists');
       }
       const extensions = request.kind === 'import' ? ['.dxf'] : ['.geojson', '.json'];
       return this.store.sha256(safePath(session, request.sourcePath, extensions));
@@ -116,6 +124,17 @@ export class CadRequests {
       throw serviceError('Write candidates outside the managed cad/ directory.', 400, 'cad.candidate_path');
     }
     return this.store.sha256(safePath(session, request.sourcePath, ['.dxf']));
+  }
+
+  /** Whether the file to import has other content than when the drawing was made from it. */
+  private async isReplaced(
+    session: CadSession,
+    request: PreparedCadRequest,
+    { sourceRefs = [] }: CadDrawingManifest,
+  ): Promise<boolean> {
+    const source = request.kind === 'import' && sourceRefs.find(({ path }) => path === request.sourcePath);
+    if (!source || !entryAt(join(workspaceRoot(session), source.path))) return false;
+    return (await this.store.sha256(safePath(session, source.path, ['.dxf']))) !== source.sha256;
   }
 }
 

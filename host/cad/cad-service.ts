@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import {
+  type CadDiagnostic,
   type CadDrawingManifest,
   type CadDrawResult,
   type CadInspectResult,
@@ -31,7 +32,7 @@ import { CadCommit, type CadRecovery, hasJournal, isNewRevision, jobDirectory } 
 import { CadDrawingStore, sourcePathOf } from './cad-drawing-store.ts';
 import { CadEngine, type CadEngineAction } from './cad-engine.ts';
 import { type CadWorkspace, entryAt, jobArtifact, safePath, serviceError } from './cad-files.ts';
-import { CadOpening } from './cad-opening.ts';
+import { CadOpening, isEdited, isRenamed } from './cad-opening.ts';
 import { cadPresentation, type ShownSummary } from './cad-presentation.ts';
 import {
   CadRequests,
@@ -226,7 +227,9 @@ export class CadService {
     let isKept = false;
     try {
       const output = await this.runEngine(session, directory, 'draw', request, signal);
-      const result = accepted(parseCadDrawResultStructured(output), refusal(422));
+      const drawn = accepted(parseCadDrawResultStructured(output), refusal(422));
+      const earlier = request.kind === 'import' ? await this.editedEarlier(session, inputSha256) : [];
+      const result = { ...drawn, warnings: [...earlier, ...drawn.warnings] };
       if (!result.ok || result.dryRun) return result;
       if ((await this.requests.inputDigest(session, request)) !== inputSha256) {
         throw serviceError('CAD input changed during execution.', 409, 'cad.checksum');
@@ -243,6 +246,22 @@ export class CadService {
     } finally {
       if (!isKept) await discard(directory);
     }
+  }
+
+  /** Names the drawings that were made from a file with this content and edited before it got another name. */
+  private async editedEarlier(session: CadSession, sha256: string): Promise<CadDiagnostic[]> {
+    const drawings = await this.store.find(
+      session,
+      (manifest) => isEdited(manifest) && isRenamed(session, manifest, sha256),
+    );
+    return drawings.map(({ fileId, currentRevision }) => {
+      const found = `${fileId}, revision ${currentRevision}, was made from this file under its former name and edited.`;
+      return {
+        code: 'cad.edited',
+        severity: 'warning',
+        message: `${found} To keep these edits, go on with that drawing.`,
+      };
+    });
   }
 
   private committedView(
