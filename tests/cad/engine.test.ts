@@ -279,6 +279,8 @@ document.saveas("bare.dxf")`;
 
   test.each([
     { letters: 'gbk', page: 'GB2312', texts: ['解放东路', '人行道'] },
+    // The script's library writes the letter that this code page lacks as "\xb2".
+    { letters: 'gbk', page: 'ANSI_936', texts: ['解放东路', 'D:\\xb2'], added: '5 m² C:\\x86' },
     { letters: 'gbk', page: 'ascii', texts: ['解放东路', '人行道'] },
     { letters: 'big5', page: 'BIG5', texts: ['解放東路', '人行道'] },
     { letters: 'big5', page: 'undefined', texts: ['解放東路', '人行道'] },
@@ -286,7 +288,7 @@ document.saveas("bare.dxf")`;
     { letters: 'cp1252', page: 'undefined', texts: ['Straße', 'für 3 m²'] },
     { letters: 'cp850', page: 'dos850', texts: ['Straße', 'für Ø 3'] },
     { letters: 'utf-8', page: 'ANSI_936', texts: ['解放东路', '人行道'] },
-  ])('shows texts in $letters under the name $page, which survive a change', async ({ letters, page, texts }) => {
+  ])('shows texts in $letters named $page, which survive a change', async ({ letters, page, texts, added = '新' }) => {
     const name = `${letters}-${page}`;
     const path = join(workspace, 'cad', name, 'r1.dxf');
     mkdirSync(dirname(path), { recursive: true });
@@ -298,7 +300,7 @@ for text in [*${JSON.stringify(texts)}, "\\\\M+5C2B7"]: document.modelspace().ad
 document.saveas(path, encoding="${letters}")
 path.write_bytes(path.read_bytes().replace(b"ANSI_1252", b"${page}"))
 document = ezdxf.readfile(path)
-document.modelspace().add_text("新")
+document.modelspace().add_text(${JSON.stringify(added)})
 document.saveas("draft.dxf")`;
     expect(await output(['-c', script])).toMatchObject({ code: 0 });
     const shown = (file: string) => buildDrawing(readFileSync(file)).texts.flatMap(({ lines }) => lines);
@@ -307,7 +309,9 @@ document.saveas("draft.dxf")`;
     const base = { fileId: name, baseRevision: 1, expectedSha256, dryRun: false };
     const candidate = { kind: 'commit-candidate', sourcePath: 'draft.dxf', candidateMode: 'based-on-current' };
     const { out } = await run('draw', { ...candidate, ...base });
-    expect(shown(out('r2.dxf'))).toEqual([...texts, '路', '新']);
+    expect(shown(out('r2.dxf'))).toEqual([...texts, '路', added]);
+    // Older programs need the older version.
+    expect(readFileSync(out('r2.dxf'), 'latin1')).toContain('AC1015');
   });
 
   test('a plan in feet stays one, while inches may be those of a template', async () => {

@@ -21,6 +21,9 @@ ENCODINGS = [
 ]
 # The Chinese letter for roads, which is also a dot in UTF-8. It may be the only one, as in "K1路".
 ROAD = "路".encode("gbk")
+# The library of a script writes letters that the code page lacks, such as "²", as "\\xb2", which no program reads.
+NUMBERED_LETTER = re.compile(rb"\\x([a-f][0-9a-f])")
+NUMBERED_LINE = re.compile(rb"^.*" + NUMBERED_LETTER.pattern + rb".*", re.MULTILINE)
 
 
 def text_encodings(content, head):
@@ -46,6 +49,24 @@ def unified(content, former, own):
 
     lines = content.split(b"\n")
     return b"\n".join(line if line.isascii() else decoded(line).encode(UNICODE, "replace") for line in lines)
+
+
+def numbered_lines(content):
+    """Returns the lines that seem to have such letters, but may mean what they say, as a path does."""
+    return {line[0].rstrip() for line in NUMBERED_LINE.finditer(content)}
+
+
+def readable(content, encoding, former_lines):
+    """Writes the letters in the new lines of a script's file as every program reads them."""
+
+    def mended(letter):
+        is_lacking = not chr(int(letter[1], 16)).encode(encoding, "ignore")
+        return b"\\U+00" + letter[1] if is_lacking else letter[0]
+
+    def mended_line(line):
+        return line[0] if line[0].rstrip() in former_lines else NUMBERED_LETTER.sub(mended, line[0])
+
+    return NUMBERED_LINE.sub(mended_line, content)
 
 
 def named_encoding(head):

@@ -1,5 +1,6 @@
 """Opens and saves DXF files, including very old and damaged ones, without trusting their content."""
 
+import codecs
 import io
 import re
 from pathlib import Path
@@ -8,9 +9,9 @@ import ezdxf
 from ezdxf import recover
 from ezdxf.document import Drawing
 from ezdxf.lldxf import validator
-from ezdxf.lldxf.encoding import decode_mif_to_unicode
+from ezdxf.lldxf.encoding import decode_mif_to_unicode, dxf_backslash_replace
 
-from .code_pages import UNICODE, text_encodings, unified
+from .code_pages import UNICODE, numbered_lines, readable, text_encodings, unified
 from .dimensions import complete_styles
 from .failure import CadFailure, finding
 from .job import MAX_FILE_BYTES
@@ -34,6 +35,8 @@ MODERN_VERSION = "AC1024"
 FIRST_UNICODE_VERSION = "AC1021"
 BINARY_HEAD = b"AutoCAD Binary DXF"
 NUMBERED_CHARACTER = re.compile(r"\\U\+([0-9A-Fa-f]{4})")
+# The library writes characters such as "𠮷" with eight digits, which no program reads.
+LONG_NUMBER = re.compile(rb"\\U\+00[01][0-9A-F]{5}")
 # Chinese texts are often spaced with the wide one.
 BLANKS = "\u00a0\u3000"
 SECTION_MARK = re.compile(rb"^[ \t]*0[ \t]*\r?\n[ \t]*(SECTION|ENDSEC|EOF)[ \t]*\r?$", re.MULTILINE)
@@ -51,6 +54,9 @@ def open_drawing(path, name, earlier=None):
     if b"SECTION" not in head:
         raise CadFailure(f"{name} is no DXF drawing.", "cad.not_dxf")
     encoding, saved_encoding = text_encodings(content, head)
+    written = content
+    if earlier is not None and earlier.dxfversion < FIRST_UNICODE_VERSION:
+        content = readable(content, saved_encoding, earlier.numbered_lines)
     is_mixed = earlier is not None and earlier.written_encoding != encoding != UNICODE
     if is_mixed:
         content = unified(content, earlier.written_encoding, encoding)
@@ -65,7 +71,8 @@ def open_drawing(path, name, earlier=None):
             message = f"{name} is incomplete: the file ends in the middle. Save or copy it again."
             raise CadFailure(message, "cad.cut_off") from None
         document, was_damaged = recover_drawing(content, name, encoding), True
-    document.written_encoding = None if is_mixed else encoding
+    document.written_encoding = encoding if content == written else None
+    document.numbered_lines = numbered_lines(content)
     if not content.startswith(BINARY_HEAD):
         document.encoding = saved_encoding
     if b"$INSUNITS" not in head:
@@ -123,11 +130,20 @@ def character(match):
     return found if found.isprintable() or found in BLANKS else match[0]
 
 
+def numbered(problem):
+    """Writes letters that an encoding lacks as every program reads them. The library would write "²" as "\\xb2"."""
+    text, end = dxf_backslash_replace(problem)
+    return text.upper().replace("\\X", "\\U+00") if isinstance(text, str) else text, end
+
+
+codecs.register_error("dxfreplace", numbered)
+
+
 def save_drawing(document, path):
-    """If an old version can't encode a character of the drawing, it is saved as a newer one that can."""
+    """If an old version can't hold a character of the drawing, it is saved as a newer one that can."""
     document.saveas(path)
     findings = []
-    if document.dxfversion < FIRST_UNICODE_VERSION and b"\\U+" in path.read_bytes():
+    if document.dxfversion < FIRST_UNICODE_VERSION and LONG_NUMBER.search(path.read_bytes()):
         document.dxfversion = MODERN_VERSION
         document.saveas(path)
         findings.append(finding("cad.version", "The drawing is now of DXF R2010, which has all characters.", "info"))
