@@ -131,6 +131,13 @@ describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
     expect(start[0]).toBeCloseTo(640_060.3, 0);
     expect(result.layers?.map(({ name }) => name)).toEqual(expect.arrayContaining(['道路边线', '绿化', '信号灯']));
 
+    // The second point of this spline steers it, but isn't on it.
+    const points = [0, 16, 0].flatMap((flags, x) => [0, 'VERTEX', 8, '0', 10, x, 20, flags, 70, flags]);
+    const spline = [0, 'SECTION', 2, 'ENTITIES', 0, 'POLYLINE', 70, 4, ...points, 0, 'SEQEND', 0, 'ENDSEC', 0, 'EOF'];
+    write('spline.dxf', spline.join('\n'));
+    const [kerb] = (await inspect({ path: 'spline.dxf' })).result.entities ?? [];
+    expect(kerb?.geometry).toHaveProperty('points.length', 2);
+
     const target = { kind: 'local', origin: [121.47, 31.23], rotationDeg: 90, scale: 1 };
     const local = await run('draw', { ...CONVERSION, target });
     expect(local.result.drawing?.extents?.max[1]).toBeCloseTo(952.7, 0);

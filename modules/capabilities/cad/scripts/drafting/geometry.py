@@ -4,6 +4,8 @@ import math
 
 from ezdxf.math import OCS
 
+from .outlines import line_vertices
+
 # Enough to understand a shape. The rest is in the file.
 MOST_POINTS = 500
 # In millimetres. Whoever lists an entity has checked its place in the drawing's own units.
@@ -81,7 +83,7 @@ def read_light_polyline(entity, frame):
 def read_polyline(entity, frame):
     if entity.is_poly_face_mesh or entity.is_polygon_mesh:
         return None, False
-    corners = [(*vertex.dxf.location.vec2, vertex.dxf.bulge) for vertex in entity.vertices]
+    corners = [(*vertex.dxf.location.vec2, vertex.dxf.bulge) for vertex in line_vertices(entity)]
     return polyline(frame, corners, entity.is_closed)
 
 
