@@ -198,6 +198,11 @@ describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
     );
     expect(after.some(({ handle }) => handle === lamp.handle)).toBe(false);
     expect(after.map(({ text }) => text)).toEqual(expect.arrayContaining(['待行区 ^50%', '10^3\n{a}']));
+
+    const renamed = await edit([{ op: 'setLayer', selector: { kind: 'layer', layer: '道路边线' }, layer: '绿线' }]);
+    copyFileSync(renamed.out('r2.dxf'), join(workspace, 'renamed.dxf'));
+    const { layers } = (await inspect({ path: 'renamed.dxf', include: ['layers'] })).result;
+    expect(layers).toContainEqual(expect.objectContaining({ name: '绿线', color: 7 }));
   });
 
   test('accepts what an agent draws in the way that its skill teaches, with true lengths', async () => {

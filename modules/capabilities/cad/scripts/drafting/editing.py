@@ -98,7 +98,10 @@ class Editor:
                 self.deleted.add(handle)
 
     def set_layer(self, operation):
-        self.use_layer(operation["layer"])
+        selector = operation["selector"]
+        # People rename a layer by moving all that lies on it.
+        is_renamed = selector["kind"] == "layer" and "entityType" not in selector
+        self.use_layer(operation["layer"], selector["layer"] if is_renamed else "0")
         for entity in self.select(operation):
             set_layer(entity, operation["layer"])
             self.note_modified(entity)
@@ -156,9 +159,9 @@ class Editor:
         self.use_layer(operation["layer"])
         return {"layer": operation["layer"]}
 
-    def use_layer(self, name):
-        if ensure_layer(self.document, name):
-            self.findings.append(finding("cad.layer_created", "The layer is new.", "info", layer=name))
+    def use_layer(self, name, former="0"):
+        if ensure_layer(self.document, name, former):
+            self.findings.append(finding("cad.layer_created", "The layer is new and visible.", "info", layer=name))
         layer = self.document.layers.get(name)
         if layer.is_off() or layer.is_frozen():
             self.findings.append(

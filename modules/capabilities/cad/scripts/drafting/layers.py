@@ -10,6 +10,8 @@ LINE_TYPES = {
     "CENTER": ("Center ____ _ ____ _", [50.8, 31.75, -6.35, 6.35, -6.35]),
 }
 LINE_TYPE_SCALE = 0.5
+# The first is for the content of blocks, and the second is never printed.
+SPECIAL_LAYERS = frozenset(["0", "defpoints"])
 LABEL_STYLE = "LABEL"
 LABEL_FONT = "simhei.ttf"
 
@@ -52,10 +54,15 @@ def style_for(name, taken=0):
     return next(known, OTHER_LAYERS[taken % len(OTHER_LAYERS)])
 
 
-def ensure_layer(document, name):
-    """Returns whether the layer had to be created."""
+def ensure_layer(document, name, former="0"):
+    """Returns whether the layer had to be created. It looks like the former one, but is never hidden."""
     if name in document.layers:
         return False
+    if former in document.layers and former.lower() not in SPECIAL_LAYERS:
+        layer = document.layers.duplicate_entry(former, name)
+        layer.on()
+        layer.thaw()
+        return True
     style = style_for(name, len(document.layers))
     # A drawing without this line type has dashes of another scale.
     line_type = style.line_type if style.line_type in document.linetypes else "Continuous"
