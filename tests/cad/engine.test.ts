@@ -361,6 +361,51 @@ document.saveas("double-${place}.dxf")`;
     expect(counts).toMatchObject({ units: doubts, overlaps: 0 });
   });
 
+  test('a coloured lane lies on its road but below its markings, and so does a copied bay', async () => {
+    const script = `
+import ezdxf, pathlib
+document = ezdxf.new("R2000", units=6)
+model = document.modelspace()
+def area(layer, left, bottom, right, top):
+    corners = [(x - y, x + y) for x, y in ((left, bottom), (right, bottom), (right, top), (left, top))]
+    hatch = model.add_hatch(dxfattribs={"layer": layer})
+    hatch.paths.add_polyline_path(corners)
+    return hatch
+area("ROAD", 0, 0, 20, 7)
+area("ARROW", 5, 1.8, 8, 2.2)
+model.add_lwpolyline([(16.5, 23.5, 12, 9), (36.5, 43.5, 9, 9)], format="xyse", dxfattribs={"layer": "ROAD"})
+model.add_line((19, 21), (12, 28), {"layer": "STOP"})
+model.add_text("BUS", dxfattribs={"layer": "BAY"}).set_placement((2, -2))
+model.set_redraw_order({area("BAY", 0, -3, 20, 0).dxf.handle: "1"})
+pathlib.Path("cad/lane").mkdir()
+document.saveas("cad/lane/r1.dxf")`;
+    expect(await output(['-c', script])).toMatchObject({ code: 0 });
+    const expectedSha256 = createHash('sha256')
+      .update(readFileSync(join(workspace, 'cad/lane/r1.dxf')))
+      .digest('hex');
+    const boundary = [
+      [0, 1],
+      [40, 1],
+      [40, 3],
+      [0, 3],
+    ].map(([x = 0, y = 0]): [number, number] => [x - y, x + y]);
+    const { result, out } = await edit(
+      [
+        { op: 'drawHatch', layer: 'CYCLE', boundary },
+        { op: 'copy', selector: { kind: 'layer', layer: 'BAY' }, dx: 90, dy: 0 },
+      ],
+      { fileId: 'lane', expectedSha256 },
+    );
+    expect(result.warnings).toContainEqual(expect.objectContaining({ message: expect.stringContaining('R2004') }));
+    const order = `
+import ezdxf, sys
+model = ezdxf.readfile(sys.argv[1]).modelspace()
+print(*(entity.dxf.layer for entity in model.entities_in_redraw_order() if entity.dxf.layer != "BAY"))
+print(*(entity.dxftype() for entity in model.entities_in_redraw_order() if entity.dxf.layer == "BAY"))`;
+    const { stdout } = await output(['-c', order, out('r2.dxf')]);
+    expect(stdout.trim().split('\n')).toEqual(['ROAD ROAD CYCLE STOP ARROW', 'HATCH TEXT HATCH TEXT']);
+  });
+
   test('finds what is wrong with a drawing and shows it', async () => {
     const line = (y: number, from: number, to: number): CadOperation => ({
       op: 'drawPolyline',

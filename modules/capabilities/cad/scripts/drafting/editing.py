@@ -3,6 +3,7 @@
 from ezdxf.entities import DXFTagStorage
 from ezdxf.math import Vec2
 
+from .draw_order import DrawOrder
 from .drawing_file import MODERN_VERSION
 from .entities import is_drafted_block, layer_of, set_layer, written_text
 from .failure import CadFailure, counted, finding
@@ -10,6 +11,8 @@ from .layers import ensure_layer, label_style
 from .outlines import Outlines
 from .selection import select
 
+# Some programs refuse older files that say which entities lie above others.
+ORDERED_VERSION = "AC1018"
 # The limits for the matches of one selector, and for all entities that one request may add.
 MAX_MATCHED = 5_000
 MAX_CREATED = 20_000
@@ -30,6 +33,8 @@ class Editor:
         self.modified = set()
         self.moved = set()
         self.deleted = set()
+        # Those that belong below lines and texts.
+        self.areas = {}
         self.findings = []
 
     def apply(self, operations):
@@ -41,6 +46,7 @@ class Editor:
                 raise CadFailure(message, failure.code, failure.findings) from None
         self.free_hatches()
         self.check_places()
+        self.arrange_areas()
 
     def plan(self, operation_count):
         return {
@@ -80,12 +86,17 @@ class Editor:
             self.note_modified(entity)
 
     def copy(self, operation):
-        entities = self.select(operation)
+        order = DrawOrder(self.document)
+        # What lies below others is copied before them.
+        entities = sorted(self.select(operation), key=order.place)
         count = operation.get("count", 1)
         self.expect(len(entities) * count)
         for step in range(1, count + 1):
             for entity in entities:
-                self.add(duplicate(entity, self.model), operation["dx"] * step, operation["dy"] * step)
+                twin = duplicate(entity, self.model)
+                self.add(twin, operation["dx"] * step, operation["dy"] * step)
+                if entity in self.areas or (entity.dxftype() == "HATCH" and order.is_sent_back(entity)):
+                    self.areas[twin] = None
 
     def delete(self, operation):
         for entity in self.select(operation):
@@ -134,6 +145,7 @@ class Editor:
         hatch = self.model.add_hatch(color=256, dxfattribs=self.on_layer(operation))
         hatch.paths.add_polyline_path(operation["boundary"], is_closed=True)
         self.add(hatch)
+        self.areas[hatch] = None
 
     def insert_block(self, operation):
         block = self.document.blocks.get(operation["name"])
@@ -195,6 +207,13 @@ class Editor:
             if entity is not None and entity.is_alive and not self.outlines.points(entity) and handle in self.outlines.lost:
                 message = f"{entity.dxftype()} {handle} would be more than 100,000 km away. Nothing was changed."
                 raise CadFailure(message, "cad.coordinates")
+
+    def arrange_areas(self):
+        areas = [area for area in self.areas if area.is_alive]
+        if areas and DrawOrder(self.document).put_below_markings(areas) and self.document.dxfversion < ORDERED_VERSION:
+            self.document.dxfversion = ORDERED_VERSION
+            message = "So that the new areas cover nothing, the drawing is now of DXF R2004 instead of R2000."
+            self.findings.append(finding("cad.version", message, "info"))
 
     def free_hatches(self):
         """Detaches a hatch from its boundary if only one of the two was changed."""
