@@ -249,10 +249,18 @@ test('cited rows are shown in their place, until the file is replaced', async ()
   await page.locator('.canvas-panel:not([hidden]) .reader-scroll').evaluate((area) => {
     area.scrollTop = area.scrollHeight;
   });
-  await page.getByRole('row', { name: '3001 7' }).click({ modifiers: ['Shift'] });
-  await page.keyboard.press('ControlOrMeta+c');
-  const copied = (await page.evaluate(() => navigator.clipboard.readText())).split('\n');
-  expect([copied.length, copied[0], copied.at(-1)]).toEqual([3_001, '1\t0', '3001\t7']);
+  const last = page.getByRole('row', { name: '3001 7' });
+  await last.click({ modifiers: ['Shift'] });
+  const copied = async () => {
+    await page.keyboard.press('ControlOrMeta+c');
+    const lines = (await page.evaluate(() => navigator.clipboard.readText())).split('\n');
+    return [lines.length, lines[0], lines.at(-1)];
+  };
+  expect(await copied()).toEqual([3_001, '1\t0', '3001\t7']);
+  // Whoever selects upwards leaves the table.
+  await last.click();
+  await last.dragTo(page.locator('.canvas-panel:not([hidden]) .reader-title'));
+  expect(await copied()).toEqual([3_002, 'hour\tflow', '3001\t7']);
 });
 
 test('what the user attaches is the place that the agent has shown, and once they have read on, what they see', async () => {

@@ -1,4 +1,4 @@
-import { type ClipboardEvent, Fragment, type RefObject, useEffect, useMemo, useState } from 'react';
+import { Fragment, type RefObject, useEffect, useMemo, useState } from 'react';
 import type { CitationLocator } from '../../../contracts/citation.ts';
 import { useTranslation } from '../../i18n/use-translation.ts';
 import { quotedCell } from './quoted-cell.ts';
@@ -57,6 +57,11 @@ export function CsvTable({
     [header, rows],
   );
   const { top, left, width, height } = useWindow(scrollArea);
+  // Whoever selects upwards ends beyond the table, and the event happens there.
+  useEffect(() => {
+    document.addEventListener('copy', copy);
+    return () => document.removeEventListener('copy', copy);
+  });
   if (rows.length === 0) return <p className="note reader-waiting">{t('workspace.tableEmpty')}</p>;
 
   const count = rows.length - 1;
@@ -72,17 +77,20 @@ export function CsvTable({
 
   /** The browser copies only what is drawn. If that isn't everything, whole rows are copied instead. */
   function copy(event: ClipboardEvent) {
-    const selected = getSelection()?.getRangeAt(0);
-    const gaps = [...event.currentTarget.querySelectorAll('.csv-gap')];
-    if (!selected || selected.collapsed || !gaps.some((gap) => selected.intersectsNode(gap))) return;
+    const selection = getSelection();
+    const area = scrollArea.current;
+    if (!selection || !area?.contains(selection.anchorNode)) return;
+    const selected = selection.getRangeAt(0);
+    // Text fields may have a selection of their own.
+    if (selected.collapsed || !selected.intersectsNode(event.target as Node)) return;
+    if (![...area.querySelectorAll('.csv-gap')].some((gap) => selected.intersectsNode(gap))) return;
     const chosen = rows.slice(rowOf(selected.startContainer) ?? 0, (rowOf(selected.endContainer) ?? count) + 1);
     const lines = chosen.map((row) => row.map((text) => quotedCell(text.trim())).join('\t'));
-    event.clipboardData.setData('text/plain', lines.join('\n'));
+    event.clipboardData?.setData('text/plain', lines.join('\n'));
     event.preventDefault();
   }
   return (
     <table
-      onCopy={copy}
       className="csv-table"
       aria-rowcount={rows.length}
       aria-colcount={header.length}
