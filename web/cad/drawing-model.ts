@@ -123,9 +123,9 @@ export function entitiesAt(model: DrawingModel, x: number, y: number, tolerance:
   const found = new Map<number, { distance: number; order: number }>();
   const around = { left: x - tolerance, right: x + tolerance, bottom: y - tolerance, top: y + tolerance };
   const keep = (entity: number, distance: number, order: number) => {
-    if (distance > tolerance) return;
-    const known = found.get(entity) ?? { distance, order };
-    found.set(entity, { distance: Math.min(distance, known.distance), order: Math.max(order, known.order) });
+    const known = found.get(entity) ?? { distance: tolerance, order: 0 };
+    if (distance < known.distance) found.set(entity, { distance, order });
+    else if (distance === known.distance) found.set(entity, { distance, order: Math.max(order, known.order) });
   };
   for (const { corners, points, owners, orders, opacity } of chunksIn(model, around)) {
     for (const [piece, entity] of owners.entries()) {

@@ -166,6 +166,18 @@ test('areas lie where somebody has sent them, and those that cannot be seen are 
   }
 });
 
+test('a text is found before the sign below it, which has a text and an area', () => {
+  const text = (handle: string) => [0, 'TEXT', 5, handle, 8, '0', 10, 0, 20, 0, 40, 5, 1, '50'];
+  const area = [0, 'SOLID', 8, '0', 10, 0, 20, 0, 11, 9, 21, 0, 12, 0, 22, 9, 13, 9, 23, 9];
+  const model = buildDrawing(
+    dxf(
+      ['BLOCKS', 0, 'BLOCK', 2, 'SIGN', ...area, ...text('1'), 0, 'ENDBLK'],
+      ['ENTITIES', 0, 'INSERT', 5, 'A', 8, '0', 2, 'SIGN', ...text('B')],
+    ),
+  );
+  expect(entitiesAt(model, 3, 3, 0.1).map((entity) => model.handles[entity])).toEqual(['B', 'A']);
+});
+
 test('a file with nothing but a paper sheet says so', () => {
   const model = buildDrawing(dxf(['ENTITIES', 0, 'VIEWPORT', 67, 1, 0, 'LINE', 67, 1, 10, 0, 20, 0, 11, 5, 21, 5]));
   expect(model.missing).toEqual([{ type: 'LAYOUT', count: 1 }]);
