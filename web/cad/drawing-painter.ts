@@ -237,7 +237,8 @@ export class DrawingPainter {
     }
     gl.blendFunc(gl.CONSTANT_ALPHA, gl.ONE_MINUS_CONSTANT_ALPHA);
     this.drawTransparent(
-      seen.filter(({ chunk }) => chunk.opacity < 1),
+      // Invisible ones would hide that an area below them is selected.
+      seen.filter(({ chunk }) => chunk.opacity > 0 && chunk.opacity < 1),
       share,
     );
     gl.uniform4f(uniforms.cover, ...colors.selection, 1);
