@@ -66,7 +66,7 @@ export class PieceList {
     const all = Uint32Array.from({ length: this.count }, (_, piece) => piece);
     if (shifts) {
       for (const piece of all) orders[piece] = (orders[piece] ?? 0) + (shifts[owners[piece] ?? 0] ?? 0);
-      all.set([...all].sort((first, second) => (orders[first] ?? 0) - (orders[second] ?? 0)));
+      all.sort((first, second) => (orders[first] ?? 0) - (orders[second] ?? 0));
     }
     return this.place.opacity < 1 ? [this.chunk(all, this.boxOf(all))] : this.split(all);
   }
