@@ -264,9 +264,9 @@ function useAttachment(
     report({ id, canvas }: CanvasView, target?: unknown, selection?: unknown) {
       const context = { ...(target !== undefined && { target }), ...(selection !== undefined && { selection }) };
       reported.current.set(id, { revision: canvas?.revision, ...context });
+      if (status === 'idle' || id !== active?.id) return;
       // The user has selected something else or moved on, and that isn't attached yet.
-      const hasMoved = typeof target === 'function';
-      const isOther = id === active?.id && (hasMoved || contentOf(active, context) !== attached.current);
+      const isOther = contentOf(active, contextOf(context)) !== attached.current;
       if (isOther) setStatus((former) => (former === 'busy' ? former : 'idle'));
     },
     attach() {

@@ -38,7 +38,7 @@ export function ReportReader({
   onContext,
 }: ReaderProps & {
   positions: Map<string, DocumentPosition>;
-  /** Called whenever the user may have moved, with a function that finds out where they are. */
+  /** Called when the user may have moved, with a function that finds out where they are. */
   onContext: (find: () => DocumentCanvasTarget | undefined) => void;
 }) {
   const { t, language } = useTranslation();
@@ -104,11 +104,8 @@ export function ReportReader({
     if (!current || (shown && inView.includes(shown))) return canvasTarget;
     return { kind: 'locator', section: shortened(current.text, 499), nodeId: shortened(current.id, 499) };
   }
-  const move = () => {
-    keepPosition();
-    onContext(placeInView);
-  };
-  useEffect(() => onContext(placeInView), [view, content]);
+  const tellPlace = () => onContext(placeInView);
+  useEffect(tellPlace, [view, content]);
 
   useLayoutEffect(() => {
     const goBack = formerPlace.current;
@@ -220,13 +217,21 @@ export function ReportReader({
           onPosition={(position) => {
             const hasMoved = position.pdfPage !== positions.get(id)?.pdfPage;
             positions.set(id, position);
-            if (hasMoved) onContext(placeInView);
+            if (hasMoved) tellPlace();
           }}
         />
       )}
       {content?.format === 'csv' && (
-        // biome-ignore lint/a11y/noNoninteractiveTabindex lint/a11y/noStaticElementInteractions: for the keyboard.
-        <div ref={scrollArea} className="reader-scroll" tabIndex={0} onScroll={move} onKeyDown={selectTable}>
+        // biome-ignore lint/a11y/noStaticElementInteractions: its keys select the table.
+        <div
+          ref={scrollArea}
+          className="reader-scroll"
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: makes it scrollable with the keyboard.
+          tabIndex={0}
+          onScroll={keepPosition}
+          onScrollEnd={tellPlace}
+          onKeyDown={selectTable}
+        >
           <CsvTable rows={content.rows} locator={locator} scrollArea={scrollArea} />
         </div>
       )}
@@ -240,7 +245,7 @@ export function ReportReader({
             />
           )}
           {/* biome-ignore lint/a11y/noNoninteractiveTabindex: makes it scrollable with the keyboard. */}
-          <div ref={scrollArea} className="reader-scroll" tabIndex={0} onScroll={move}>
+          <div ref={scrollArea} className="reader-scroll" tabIndex={0} onScroll={keepPosition} onScrollEnd={tellPlace}>
             <ReportArticle ref={article} html={markdown.rendered.html} onPress={press} />
           </div>
         </div>
