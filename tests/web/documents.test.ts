@@ -89,6 +89,7 @@ const report = (flow: string) => `# 路口报告
 |---|---|
 | 1,234[[cite:${flow}]] | 另见[[cite:e_none]] |
 | $2\\frac{3}{4}$ | $10^{6}$, $\\sqrt{2}$ |
+| 3号线[[cite:${flow}]] | |
 
 预算 \\$5 到 \\$6，代码 \`$a$\`。
 
@@ -131,8 +132,15 @@ test('a report shows its evidence, pictures, formulas and diagrams, can be print
   expect(await reader.locator('.citation-marker, .citation-unavailable').allTextContents()).toEqual([
     '[1]',
     'Citation unavailable',
+    '[1]',
   ]);
-  expect(await copy(page, reader.locator('tbody'))).toBe('1,234\t另见Citation unavailable\n2 3/4\t10^6, \\sqrt{2}\n');
+  // With the next cell, it would empty another one in a spreadsheet.
+  const number = reader.getByRole('cell', { name: '1,234' });
+  await number.dragTo(number.getByRole('button'), { sourcePosition: { x: 1, y: 16 } });
+  expect(await page.evaluate(() => String(getSelection()))).toBe('1,234');
+  expect(await copy(page, reader.locator('tbody'))).toBe(
+    '1,234\t另见Citation unavailable\n2 3/4\t10^6, \\sqrt{2}\n3号线[1]\t\n',
+  );
   expect(await reader.locator('p').first().textContent()).toContain('预算 $5 到 $6，代码 $a$');
   expect(await reader.locator('.katex').count()).toBe(5);
   expect(await reader.locator('pre').allTextContents()).toEqual(['no diagram']);
@@ -229,7 +237,7 @@ test('an open report follows its file and its pictures, and its reader stays in 
 
 test('cited rows are shown in their place, until the file is replaced', async () => {
   const { page } = await openPage();
-  await (await openFile(page, 'report.md')).locator('.citation-marker').click();
+  await (await openFile(page, 'report.md')).locator('.citation-marker').first().click();
   await page
     .getByRole('dialog')
     .getByRole('button', { name: /canvas/i })

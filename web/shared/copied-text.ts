@@ -1,5 +1,5 @@
-/** A number with its unit, such as "≈ 1,820", "45 km/h", "120 m2" or "7:00–8:00". */
-const VALUE = /^[^\p{L}\d]{0,3}\d[\d\s.,:/±–-]{0,16}[^\d\s]{0,12}[23]?$/u;
+/** A number with its unit, such as "≈ 1,820", "45 km/h" or "120 m2", but no name or day such as "3号线" or "1 North". */
+const VALUE = /^[^\p{L}\d]{0,3}\d+(?:[\s.,]\d{3})*(?:[.,]\d+)?\s?(?![号路年月日]|\p{Lu}\p{Ll}{3})[^\s\d]*(?:m[23])?$/u;
 
 /** Whether this is all that a cell says. Spreadsheets can calculate with it if nothing else is copied along. */
 export function isValue(text: string): boolean {
