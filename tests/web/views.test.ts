@@ -75,7 +75,8 @@ x
 7. seven
 3. three
 3. four
-12. twelve
+ 9. nine
+10. ten
 
 | d | e |
 --|--

@@ -56,7 +56,7 @@ export function drawMarkdown(
     const open = rowsOf(element.lastChild);
     const blocks = element.childNodes.length - (open ? 1 : 0);
     const rows = open?.childNodes.length ?? 0;
-    const number = Number.parseInt(lines.findLast((line) => /^\d+\.\s/.test(line)) ?? '', 10);
+    const number = Number.parseInt(lines.findLast((line) => /^ ?\d+\.\s/.test(line)) ?? '', 10);
     settled = { text: settled.text + added.slice(settled.tableHead.length), tableHead, blocks, rows, number };
   }
   const rest = restOfText();
