@@ -58,12 +58,10 @@ export function copyAs(root: Element, selector: string, textOf: (element: Elemen
 
 /** Whether any letter of the element is selected. Selections often begin or end just beside the first or last one. */
 function isReached(range: Range, element: Element): boolean {
-  const [isFirst, isLast] = [range.startContainer, range.endContainer].map((end) => element.contains(end));
-  if (!isFirst && !isLast) return true;
   // What comes before is for screen readers only.
   const visible = element.lastElementChild ?? element;
   const part = range.cloneRange();
-  if (isFirst) part.setEndAfter(visible);
-  else part.setStartBefore(visible);
+  if (!element.contains(range.startContainer)) part.setStartBefore(visible);
+  if (!element.contains(range.endContainer)) part.setEndAfter(visible);
   return /[^\s\u200b]/.test(String(part));
 }
