@@ -371,10 +371,12 @@ def area(layer, left, bottom, right, top):
     hatch = model.add_hatch(dxfattribs={"layer": layer})
     hatch.paths.add_polyline_path(corners)
     return hatch
+model.add_line((-1, 3), (37, 41), {"layer": "FORMER"})
 area("ROAD", 0, 0, 20, 7)
 area("ARROW", 5, 1.8, 8, 2.2)
 model.add_lwpolyline([(16.5, 23.5, 12, 9), (36.5, 43.5, 9, 9)], format="xyse", dxfattribs={"layer": "ROAD"})
 model.add_line((19, 21), (12, 28), {"layer": "STOP"})
+model.add_text("P", height=0.2, dxfattribs={"layer": "NAME"}).set_placement((4, 8))
 model.add_text("BUS", dxfattribs={"layer": "BAY"}).set_placement((2, -2))
 model.set_redraw_order({area("BAY", 0, -3, 20, 0).dxf.handle: "1"})
 pathlib.Path("cad/lane").mkdir()
@@ -389,9 +391,11 @@ document.saveas("cad/lane/r1.dxf")`;
       [40, 3],
       [0, 3],
     ].map(([x = 0, y = 0]): [number, number] => [x - y, x + y]);
+    const around = boundary.map(([x, y]): [number, number] => [18 + 9 * (x - 18), 22 + 9 * (y - 22)]);
     const { result, out } = await edit(
       [
         { op: 'drawHatch', layer: 'CYCLE', boundary },
+        { op: 'drawHatch', layer: 'GREEN', boundary: around },
         { op: 'copy', selector: { kind: 'layer', layer: 'BAY' }, dx: 90, dy: 0 },
       ],
       { fileId: 'lane', expectedSha256 },
@@ -403,7 +407,10 @@ model = ezdxf.readfile(sys.argv[1]).modelspace()
 print(*(entity.dxf.layer for entity in model.entities_in_redraw_order() if entity.dxf.layer != "BAY"))
 print(*(entity.dxftype() for entity in model.entities_in_redraw_order() if entity.dxf.layer == "BAY"))`;
     const { stdout } = await output(['-c', order, out('r2.dxf')]);
-    expect(stdout.trim().split('\n')).toEqual(['ROAD ROAD CYCLE STOP ARROW', 'HATCH TEXT HATCH TEXT']);
+    expect(stdout.trim().split('\n')).toEqual([
+      'GREEN FORMER ROAD ROAD CYCLE ARROW STOP NAME',
+      'HATCH TEXT HATCH TEXT',
+    ]);
   });
 
   test('finds what is wrong with a drawing and shows it', async () => {

@@ -19,7 +19,7 @@ CURVED_TYPES = frozenset(["ARC", "CIRCLE", "ELLIPSE", "SPLINE", "HELIX", "LWPOLY
 MOST_PARTS = 100_000
 # Nobody can tell how large another file is that the drawing shows.
 EVERYWHERE = (-1e12, -1e12, 1e12, 1e12)
-# What has this share of an area's breadth is about as broad.
+# What has this share of an area's breadth is about as broad, and what covers this share of it hides it.
 SIMILAR = 0.8
 
 
@@ -47,52 +47,63 @@ class DrawOrder:
 
     def put_below_markings(self, areas):
         """Puts new areas below lines, texts and narrower areas, but above what is about as broad or broader, such as
-        their road. Returns whether they would have covered anything."""
+        their road. Returns whether they would have covered anything. Each comes with the area that it copies, if any:
+        if that one hides something on purpose, so does its copy."""
         former = dict(self.numbers)
-        boxes = {entity: self.bounds(entity) for entity in self.model}
-        entities = [entity for entity, box in boxes.items() if box]
-        tree = shapely.STRtree([shapely.box(*boxes[entity]) for entity in entities])
-        for area in areas:
-            shape = shapely.union_all(self.shapes(area))
-            near = [entities[index] for index in tree.query(shape)]
-            self.insert(area, shape, [entity for entity in near if self.place(entity) < self.place(area)])
+        boxes = {entity: box for entity in self.model if (box := self.bounds(entity))}
+        tree = shapely.STRtree(shapely.box(*numpy.transpose(list(boxes.values()))))
+        entities = list(boxes)
+        for area, original in areas.items():
+            if original is None or not self.compare(original, entities, tree)[1]:
+                self.insert(area, *self.compare(area, entities, tree))
         if self.numbers == former:
             return False
         self.model.set_redraw_order({handle: f"{number:X}" for handle, number in self.numbers.items()})
         return True
 
-    def insert(self, area, shape, lower):
-        """Arranges one area and what lies below it so far."""
-        inside = shape.buffer(-breadth(shape) / 100)  # Other areas may touch this one.
-        fills, pieces = {}, defaultdict(list)
-        for entity in lower:
+    def insert(self, area, grounds, covered):
+        if not covered:
+            return
+        # Of two entities with the same number, the later one lies above.
+        number = max(self.place(covered[0]) - 1, *map(self.place, grounds), 1)
+        top, self.numbers[area.dxf.handle] = self.place(area), number
+        for entity in covered:
+            if self.place(entity) > number:
+                break
+            # Some markings may have been drawn before another part of the road.
+            number = self.numbers[entity.dxf.handle] = min(number + 1, top)
+
+    def compare(self, area, entities, tree):
+        """Returns what belongs below the area, and what it covers although that belongs above, from the lowest up."""
+        shape = shapely.union_all(self.shapes(area))
+        # Other areas may touch this one, but lines along its edge are to be seen whole.
+        inside, surroundings = (shape.buffer(share * breadth(shape)) for share in (-0.01, 0.01))
+        near = [entities[index] for index in sorted(tree.query(surroundings))]
+        met, fills = [], {}
+        for entity in sorted(near, key=self.place):
+            if self.place(entity) >= self.place(area):
+                break
             parts = self.shapes(entity)
             have_area = shapely.area(parts) > 0
-            is_met = shapely.intersects(numpy.where(have_area, inside, shape), parts)
+            is_met = shapely.intersects(numpy.where(have_area, inside, surroundings), parts)
             if is_met.any():
+                met.append(entity)
+            if (is_met & have_area).any():
                 fills[entity] = shapely.union_all(parts[is_met & have_area])
-        broad = SIMILAR * breadth(shape)
-        grounds = {entity for entity, fill in fills.items() if breadth(fill) >= broad}
-        for entity in fills.keys() - grounds:
-            pieces[layer_of(entity)].append(entity)
-        for layer in pieces.values():
-            # A road may consist of many small areas.
-            if breadth(shapely.union_all([fills[entity] for entity in layer])) >= broad:
-                grounds.update(entity for entity in layer if fills[entity].area)
+        grounds = grounds_of(shape, fills)
+        roofs = [entity for entity in grounds if not self.is_foreign(entity)]
+        roof_tree = shapely.STRtree([fills[entity] for entity in roofs])
+        highest = max(map(self.place, roofs), default=0)
 
-        covered = [entity for entity in fills.keys() - grounds if not self.is_hidden(entity, inside, grounds)]
-        if covered:
-            top, floor = self.place(area), max(map(self.place, grounds), default=0)
-            ceiling = min((self.place(entity) for entity in covered if self.place(entity) > floor), default=top)
-            self.numbers[area.dxf.handle] = (floor + ceiling) // 2
-            # Some markings may have been drawn before another part of the road.
-            self.numbers |= {entity.dxf.handle: top for entity in covered if self.place(entity) < floor}
+        def is_hidden(entity):
+            if self.place(entity) > highest:
+                return False
+            seen = shapely.union_all(self.shapes(entity)).intersection(inside)
+            near = [roofs[index] for index in roof_tree.query(seen)]
+            hiding = [fills[roof] for roof in near if self.place(roof) > self.place(entity)]
+            return seen.difference(shapely.union_all(hiding)).length < seen.length / 100
 
-    def is_hidden(self, entity, inside, grounds):
-        place = self.place(entity)
-        above = [ground for ground in grounds if self.place(ground) > place and not self.is_foreign(ground)]
-        seen = shapely.union_all(self.shapes(entity)).intersection(inside) if above else None
-        return any(shapely.union_all(self.shapes(ground)).covers(seen) for ground in above)
+        return grounds, [entity for entity in met if entity not in grounds and not is_hidden(entity)]
 
     def is_foreign(self, entity):
         """Whether the entity shows another file."""
@@ -167,6 +178,25 @@ def flattened(path):
 
 def polygons(loops):
     return shapely.make_valid([shapely.Polygon([corner.vec2 for corner in loop]) for loop in loops])
+
+
+def grounds_of(shape, fills):
+    """Returns the entities on which an area of this shape lies. `fills` has what each entity fills near it."""
+    broad = SIMILAR * breadth(shape)
+    grounds = {entity for entity, fill in fills.items() if breadth(fill) >= broad}
+    layers = defaultdict(list)
+    for entity in fills.keys() - grounds:
+        layers[layer_of(entity)].append(entity)
+    groups = [(shapely.union_all([fills[entity] for entity in group]), group) for group in layers.values()]
+    above = shapely.Polygon()
+    for fill, group in sorted(groups, key=lambda item: item[0].area):
+        together = above.union(fill)
+        # A road may consist of many small areas, and the narrow roads of a junction would hide its new colour.
+        if breadth(fill) >= broad or together.intersection(shape).area >= SIMILAR * shape.area:
+            grounds.update(group)
+        else:
+            above = together
+    return grounds
 
 
 def breadth(shape):

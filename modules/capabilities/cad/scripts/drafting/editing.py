@@ -1,5 +1,7 @@
 """Carries out all operations of an edit or none, and changes nothing that they don't name."""
 
+from functools import cached_property
+
 from ezdxf.entities import DXFTagStorage
 from ezdxf.math import Vec2
 
@@ -33,9 +35,13 @@ class Editor:
         self.modified = set()
         self.moved = set()
         self.deleted = set()
-        # Those that belong below lines and texts.
+        # Those that belong below lines and texts, with the one that each copies.
         self.areas = {}
         self.findings = []
+
+    @cached_property
+    def order(self):
+        return DrawOrder(self.document)
 
     def apply(self, operations):
         for index, operation in enumerate(operations):
@@ -86,17 +92,16 @@ class Editor:
             self.note_modified(entity)
 
     def copy(self, operation):
-        order = DrawOrder(self.document)
         # What lies below others is copied before them.
-        entities = sorted(self.select(operation), key=order.place)
+        entities = sorted(self.select(operation), key=self.order.place)
         count = operation.get("count", 1)
         self.expect(len(entities) * count)
         for step in range(1, count + 1):
             for entity in entities:
                 twin = duplicate(entity, self.model)
                 self.add(twin, operation["dx"] * step, operation["dy"] * step)
-                if entity in self.areas or (entity.dxftype() == "HATCH" and order.is_sent_back(entity)):
-                    self.areas[twin] = None
+                if entity in self.areas or (entity.dxftype() == "HATCH" and self.order.is_sent_back(entity)):
+                    self.areas[twin] = entity
 
     def delete(self, operation):
         for entity in self.select(operation):
@@ -209,7 +214,7 @@ class Editor:
                 raise CadFailure(message, "cad.coordinates")
 
     def arrange_areas(self):
-        areas = [area for area in self.areas if area.is_alive]
+        areas = {area: original for area, original in self.areas.items() if area.is_alive}
         if areas and DrawOrder(self.document).put_below_markings(areas) and self.document.dxfversion < ORDERED_VERSION:
             self.document.dxfversion = ORDERED_VERSION
             message = "So that the new areas cover nothing, the drawing is now of DXF R2004 instead of R2000."
