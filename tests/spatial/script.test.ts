@@ -120,8 +120,8 @@ test.skipIf(!hasPythonLibraries)('a zone counts for its district if at most a me
 test.skipIf(!hasPythonLibraries)('only systems without an exact conversion are reported', async () => {
   write('stop.geojson', ['Point', [114.3, 30.6]]);
   const reported: string[] = [];
-  // Beijing 1954, Xian 1980, CGCS2000 and NAD83
-  for (const crs of ['EPSG:4214', 'EPSG:4610', 'EPSG:4490', 'EPSG:4269']) {
+  // Beijing 1954, Xian 1980, CGCS2000, NAD83 and RD/83, which is converted by way of ETRS89
+  for (const crs of ['EPSG:4214', 'EPSG:4610', 'EPSG:4490', 'EPSG:4269', 'EPSG:4745']) {
     await run('buffer', ['stop.geojson'], { distanceMeters: 100, metricCrs: 'EPSG:4547', dissolve: false }, crs);
     if (warnings.some((warning) => warning.includes('Positions can be off'))) reported.push(crs);
   }

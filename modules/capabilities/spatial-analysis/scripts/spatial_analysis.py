@@ -14,6 +14,7 @@ import os
 import sys
 import threading
 import time
+from contextlib import suppress
 from datetime import datetime, timezone
 from warnings import simplefilter
 
@@ -21,9 +22,7 @@ try:
     import numpy as np
     import shapely
     from pyproj import CRS, Geod, Transformer
-    from pyproj.aoi import AreaOfInterest
-    from pyproj.exceptions import CRSError
-    from pyproj.transformer import TransformerGroup
+    from pyproj.exceptions import CRSError, ProjError
     from shapely.geometry import mapping, shape
 except ImportError as missing:
     sys.exit(f"Spatial analysis needs Python libraries that are not installed: {missing}")
@@ -167,9 +166,9 @@ class Layer:
         name = self.crs.to_string()
         if not np.all(np.abs(points) <= (360, 90)):
             sys.exit(f"{self.path}: the coordinates are not those of {name}. Name the file's own coordinate system.")
+        self.check_datum()
         area = self.crs.area_of_use
         west, south, east, north = shapely.total_bounds(self.world)
-        self.check_datum(AreaOfInterest(west, south, east, north))
         # Many grids are accurate well beyond the area for which they were made.
         beyond = max(area.west - east, west - area.east, area.south - north, south - area.north) if area else 0
         if beyond > FARTHEST_BEYOND_AREA and area.west < area.east:
@@ -177,10 +176,14 @@ class Layer:
                 f"{self.path} lies outside the area of {name} ({area.name}). Check that this is the file's own system."
             )
 
-    def check_datum(self, area):
+    def check_datum(self):
         if self.crs.is_bound or self.crs.ellipsoid.semi_major_metre == MODERN_RADIUS:
             return
-        accuracy = TransformerGroup(self.crs, WORLD, area_of_interest=area).transformers[0].accuracy
+        change = Transformer.from_crs(self.crs, WORLD, always_xy=True)
+        change.transform(*shapely.get_coordinates(self.shapes)[0])
+        with suppress(ProjError):  # There is only one conversion.
+            change = change.get_last_used_operation()
+        accuracy = change.accuracy
         if 0 <= accuracy <= TOLERATED_OFFSET:
             return
         offset = f"{accuracy:g} m" if accuracy > 0 else "a hundred metres"
