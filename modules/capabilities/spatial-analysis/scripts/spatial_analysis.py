@@ -388,6 +388,8 @@ def contained_but_for_rim(outer, inner, middles, rims, crs):
     room = (shapely.bounds(inner[found]) - shapely.bounds(outer[owners])) * (1, 1, -1, -1)
     chosen = np.all(room >= -rims[found, None], axis=1) & ~shapely.contains(outer[owners], inner[found])
     owners, found = owners[chosen], found[chosen]
+    if len(found) == 0:
+        return owners, found
     rims = rims[found]
     outer, inner = conformal(outer, crs), conformal(inner[found], crs)
     shapely.prepare(outer)
