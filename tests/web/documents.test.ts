@@ -715,8 +715,10 @@ test('a citation of a Word file opens at its words or at its heading, not in the
   const paragraph = (text: string, style = '') =>
     `<w:p><w:pPr><w:pStyle w:val="${style}"/></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`;
   const chapter = (name: string, clause: string) =>
-    paragraph(name, 'Chapter') + paragraph('General', 'Part') + paragraph(clause) + paragraph('More').repeat(60);
-  const contents = ['1 Zebras 1', '1.1 General', '2 Signals 3', '2.1 General'].map((line) => paragraph(line)).join('');
+    paragraph(name, 'Chapter') + paragraph('General', 'Part') + paragraph(clause) + paragraph('Cars 212').repeat(60);
+  const contents = ['1 Zebras\u00a01', '1.1 General', '2 Signals\u00a03', '2.1 General']
+    .map((line) => paragraph(line))
+    .join('');
   const text = contents + chapter('Zebras', 'Nobody waits for 160 s.') + chapter('Signals', 'Nobody waits for 60 s.');
   const level = (index: number, number: string, style: string) =>
     `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:pStyle w:val="${style}"/><w:lvlText w:val="${number}"/></w:lvl>`;
@@ -737,6 +739,7 @@ test('a citation of a Word file opens at its words or at its heading, not in the
     ['Signals > General', 'Waits are short.', 'General'],
     ['1.1 General', '60 s', '60 s'],
     ['2 Signals', '2 Signals', 'Signals'],
+    ['2.1 General', 'Cars', 'Cars'],
   ];
   const cited = places.map(([section, text]) => ({
     path: 'guide.docx',

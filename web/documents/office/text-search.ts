@@ -14,6 +14,9 @@ const WITHIN_NUMBER = /\d[.,]?$/;
 /** A quotation of a heading doesn't mean its line in the table of contents, where only the page follows. */
 const PAGE = /^[ .…·]*\d+$/;
 
+/** Ends with the number of a page, after dots or a tab, which the Word library draws as a space. */
+export const CONTENTS_LINE = /[\t\u2003\u00a0.…·]\s*\d+$/;
+
 /** Returns all matches in the blocks, each of which contains running text. */
 export function findInBlocks(blocks: Iterable<Element>, query: string, isQuote = false): Range[] {
   const wanted = lettersOf([document.createTextNode(query)])
@@ -24,9 +27,10 @@ export function findInBlocks(blocks: Iterable<Element>, query: string, isQuote =
   for (const block of blocks) {
     const letters = lettersOf(textsOf(block));
     const read = letters.map(({ letter }) => letter).join('');
+    const isContentsLine = isQuote && CONTENTS_LINE.test(block.textContent);
     for (let at = read.indexOf(wanted); at >= 0; at = read.indexOf(wanted, at + wanted.length)) {
       if (isQuote && /^\d/.test(wanted) && WITHIN_NUMBER.test(read.slice(0, at))) continue;
-      if (isQuote && at === 0 && PAGE.test(read.slice(wanted.length))) continue;
+      if (isContentsLine && at === 0 && PAGE.test(read.slice(wanted.length))) continue;
       const [first, last] = [letters[at], letters[at + wanted.length - 1]];
       if (!first || !last) break;
       const range = block.ownerDocument.createRange();

@@ -1,8 +1,6 @@
 import { headingFit } from '../../shared/headings.ts';
+import { CONTENTS_LINE } from '../office/text-search.ts';
 import { HEADING } from './word-model.ts';
-
-/** Ends with the number of a page, after dots or a tab, which the Word library draws as a space. */
-const CONTENTS_LINE = /[\t\u2003\u00a0.…·]\s*\d+$/;
 
 /**
  * Returns the text of the heading that fits best. Documents also have their headings in the table of contents, and some
