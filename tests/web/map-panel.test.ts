@@ -1,7 +1,7 @@
 import type { Page, Route } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
-import type { GeoScene } from '../../contracts/geo.ts';
+import type { GeoFeature, GeoScene } from '../../contracts/geo.ts';
 import type { GeoClientContext } from '../../contracts/geo-interaction.ts';
 import type { GeoLayer, VisualValue } from '../../contracts/geo-layers.ts';
 import { newPage } from '../support/browser.ts';
@@ -16,6 +16,14 @@ async function openMap(scene: GeoScene | undefined, query: string): Promise<Page
   await page.getByRole('button', { name: 'Save screenshot' }).and(page.locator(':enabled')).waitFor();
   return page;
 }
+
+const sceneOf = (features: GeoFeature[], ...layers: GeoLayer[]): GeoScene => ({
+  view: { mode: 'camera', center: [0, 0], zoom: 10 },
+  basemap: { id: 'none' },
+  sources: [{ id: 's', type: 'geojson-inline', data: { type: 'FeatureCollection', features } }],
+  layers,
+  metadata: { title: 'Town' },
+});
 
 /** GIS programs write the lowest number of their format where nobody counted. */
 const VALUES = [5, 10, '20', null, ' ', 7, '7', true, -3.4028234663852886e38, 1e20];
@@ -105,28 +113,18 @@ test('places, roads and areas in the same data are each drawn as what they are',
     const constants = { color: { mode: 'constant', value: colour }, opacity: { mode: 'constant', value: 1 } } as const;
     return { id: type, sourceId: 's', type, encoding: { ...constants, ...encoding } };
   };
-  const scene: GeoScene = {
-    view: { mode: 'camera', center: [0, 0], zoom: 10 },
-    basemap: { id: 'none' },
-    sources: [
-      {
-        id: 's',
-        type: 'geojson-inline',
-        data: {
-          type: 'FeatureCollection',
-          features: [
-            feature('LineString', at([-200, 0], [-100, -80], [0, 0])),
-            feature('Polygon', [at([50, 0], [150, 0], [150, 80], [50, 80], [50, 0])]),
-            feature('Point', at([0, 100])[0], { riders: 30 }),
-            feature('MultiPoint', at([-100, 100], [-200, 100])),
-            feature('Polygon', []),
-          ],
-        },
-      },
+  const scene = sceneOf(
+    [
+      feature('LineString', at([-200, 0], [-100, -80], [0, 0])),
+      feature('Polygon', [at([50, 0], [150, 0], [150, 80], [50, 80], [50, 0])]),
+      feature('Point', at([0, 100])[0], { riders: 30 }),
+      feature('MultiPoint', at([-100, 100], [-200, 100])),
+      feature('Polygon', []),
     ],
-    layers: [layer('fill', '#00aa00'), layer('line', '#aa0000'), layer('circle', '#0000aa', { radius })],
-    metadata: { title: 'Mixed' },
-  };
+    layer('fill', '#00aa00'),
+    layer('line', '#aa0000'),
+    layer('circle', '#0000aa', { radius }),
+  );
   const places = {
     bend: [-100, -80],
     'below the bend': [-100, -30],
@@ -216,27 +214,15 @@ test.each([
 );
 
 test('a popup closes when a revision corrects what it shows, and stays while a bus passes', async () => {
-  const sceneWith = (name: string, longitude: number): GeoScene => ({
-    view: { mode: 'camera', center: [0, 0], zoom: 10 },
-    basemap: { id: 'none' },
-    sources: [
-      {
-        id: 's',
-        type: 'geojson-inline',
-        data: {
-          type: 'FeatureCollection',
-          features: [
-            { type: 'Feature', id: 1, properties: { name }, geometry: { type: 'Point', coordinates: [0, 0] } },
-            { type: 'Feature', id: 2, properties: {}, geometry: { type: 'Point', coordinates: [longitude, 0.1] } },
-          ],
-        },
-      },
-    ],
-    layers: [
-      { id: 'l', sourceId: 's', type: 'circle', encoding: {}, popup: { fields: [{ field: 'name', label: 'Name' }] } },
-    ],
-    metadata: { title: 'Stops' },
-  });
+  const popupOfName = { fields: [{ field: 'name', label: 'Name' }] };
+  const sceneWith = (name: string, longitude: number) =>
+    sceneOf(
+      [
+        { type: 'Feature', id: 1, properties: { name }, geometry: { type: 'Point', coordinates: [0, 0] } },
+        { type: 'Feature', id: 2, properties: {}, geometry: { type: 'Point', coordinates: [longitude, 0.1] } },
+      ],
+      { id: 'l', sourceId: 's', type: 'circle', encoding: {}, popup: popupOfName },
+    );
   const page = await openMap(sceneWith('Sation', 0.1), 'operation=patch');
   const revise = async (scene: GeoScene) => {
     await page.evaluate((given) => Object.assign(window, { scene: given }), scene);
@@ -277,44 +263,27 @@ test('a popup closes when a revision corrects what it shows, and stays while a b
 
 test('a low rate is not 0, and a label for whole numbers has neither decimals nor a lone minus', async () => {
   const properties = { count: -0.346, rate: 0.0004 };
-  const scene: GeoScene = {
-    view: { mode: 'camera', center: [0, 0], zoom: 10 },
-    basemap: { id: 'none' },
-    sources: [
-      {
-        id: 's',
-        type: 'geojson-inline',
-        data: {
-          type: 'FeatureCollection',
-          features: [{ type: 'Feature', properties, geometry: { type: 'Point', coordinates: [0, 0] } }],
-        },
-      },
-    ],
-    layers: [
-      {
-        id: 'l',
-        sourceId: 's',
-        type: 'chart',
-        encoding: {},
-        chart: {
-          type: 'donut',
-          valueFields: ['count'],
-          colors: ['#2563eb'],
-          size: 96,
-          labelField: 'count',
-          labelFormat: 'integer',
-        },
-        popup: {
-          fields: [
-            { field: 'rate', label: 'Rate', format: 'decimal' },
-            { field: 'rate', label: 'Share', format: 'percent' },
-            { field: 'count', label: 'Count', format: 'decimal' },
-          ],
-        },
-      },
-    ],
-    metadata: { title: 'Rates' },
-  };
+  const scene = sceneOf([{ type: 'Feature', properties, geometry: { type: 'Point', coordinates: [0, 0] } }], {
+    id: 'l',
+    sourceId: 's',
+    type: 'chart',
+    encoding: {},
+    chart: {
+      type: 'donut',
+      valueFields: ['count'],
+      colors: ['#2563eb'],
+      size: 96,
+      labelField: 'count',
+      labelFormat: 'integer',
+    },
+    popup: {
+      fields: [
+        { field: 'rate', label: 'Rate', format: 'decimal' },
+        { field: 'rate', label: 'Share', format: 'percent' },
+        { field: 'count', label: 'Count', format: 'decimal' },
+      ],
+    },
+  });
   const page = await openMap(scene, '');
   await expect
     .poll(async () => {
