@@ -361,7 +361,7 @@ document.saveas("double-${place}.dxf")`;
     expect(counts).toMatchObject({ units: doubts, overlaps: 0 });
   });
 
-  test('a coloured lane lies on its road but below its markings, and so does a copied bay', async () => {
+  test('coloured sites and lanes lie on their road but below its markings, and so does a copied bay', async () => {
     const script = `
 import ezdxf, pathlib
 document = ezdxf.new("R2000", units=6)
@@ -372,11 +372,14 @@ def area(layer, left, bottom, right, top):
     hatch.paths.add_polyline_path(corners)
     return hatch
 model.add_line((-1, 3), (37, 41), {"layer": "FORMER"})
+area("PATH", 0, 10, 60, 11)
+model.add_circle((39.5, 60.5), 0.3, {"layer": "TREE"})
 area("ROAD", 0, 0, 20, 7)
-area("ARROW", 5, 1.8, 8, 2.2)
-model.add_lwpolyline([(16.5, 23.5, 12, 9), (36.5, 43.5, 9, 9)], format="xyse", dxfattribs={"layer": "ROAD"})
-model.add_line((19, 21), (12, 28), {"layer": "STOP"})
+area("ROAD", 5, 1.8, 8, 2.2).dxf.color = 2
+model.add_lwpolyline([(16.5, 23.5, 12, 9), (36.5, 43.5, 9, 9)], format="xyse", dxfattribs={"layer": "ROAD", "color": 7})
+model.add_lwpolyline([(19, 21), (12, 28)], dxfattribs={"layer": "STOP"})
 model.add_text("P", height=0.2, dxfattribs={"layer": "NAME"}).set_placement((4, 8))
+model.add_point((15, 19), {"layer": "SURVEY"})
 model.add_text("BUS", dxfattribs={"layer": "BAY"}).set_placement((2, -2))
 model.set_redraw_order({area("BAY", 0, -3, 20, 0).dxf.handle: "1"})
 pathlib.Path("cad/lane").mkdir()
@@ -385,17 +388,15 @@ document.saveas("cad/lane/r1.dxf")`;
     const expectedSha256 = createHash('sha256')
       .update(readFileSync(join(workspace, 'cad/lane/r1.dxf')))
       .digest('hex');
-    const boundary = [
-      [0, 1],
-      [40, 1],
-      [40, 3],
-      [0, 3],
-    ].map(([x = 0, y = 0]): [number, number] => [x - y, x + y]);
-    const around = boundary.map(([x, y]): [number, number] => [18 + 9 * (x - 18), 22 + 9 * (y - 22)]);
+    const hatch = (layer: string, left: number, bottom: number, right: number, top: number): CadOperation => {
+      const corners = [left, right, right, left].map((x, index) => ({ x, y: index < 2 ? bottom : top }));
+      return { op: 'drawHatch', layer, boundary: corners.map(({ x, y }) => [x - y, x + y]) };
+    };
     const { result, out } = await edit(
       [
-        { op: 'drawHatch', layer: 'CYCLE', boundary },
-        { op: 'drawHatch', layer: 'GREEN', boundary: around },
+        hatch('SITE', 3, -2, 30, 11),
+        hatch('CYCLE', 0, 1, 40, 3),
+        hatch('GREEN', -160, -7, 200, 11),
         { op: 'copy', selector: { kind: 'layer', layer: 'BAY' }, dx: 90, dy: 0 },
       ],
       { fileId: 'lane', expectedSha256 },
@@ -408,7 +409,7 @@ print(*(entity.dxf.layer for entity in model.entities_in_redraw_order() if entit
 print(*(entity.dxftype() for entity in model.entities_in_redraw_order() if entity.dxf.layer == "BAY"))`;
     const { stdout } = await output(['-c', order, out('r2.dxf')]);
     expect(stdout.trim().split('\n')).toEqual([
-      'GREEN FORMER ROAD ROAD CYCLE ARROW STOP NAME',
+      'GREEN FORMER PATH TREE ROAD ROAD SITE CYCLE ROAD STOP NAME SURVEY',
       'HATCH TEXT HATCH TEXT',
     ]);
   });

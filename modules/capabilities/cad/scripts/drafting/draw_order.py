@@ -46,16 +46,17 @@ class DrawOrder:
         return self.place(entity) < own_number(entity)
 
     def put_below_markings(self, areas):
-        """Puts new areas below lines, texts and narrower areas, but above what is about as broad or broader, such as
-        their road. Returns whether they would have covered anything. Each comes with the area that it copies, if any:
-        if that one hides something on purpose, so does its copy."""
+        """Puts new areas below lines, texts and smaller areas, but above what is about as broad or goes on beyond them,
+        such as their road. Returns whether they would have covered anything. Each comes with the area that it copies, if
+        any: if that one hides something on purpose, so does its copy."""
         former = dict(self.numbers)
         boxes = {entity: box for entity in self.model if (box := self.bounds(entity))}
         tree = shapely.STRtree(shapely.box(*numpy.transpose(list(boxes.values()))))
         entities = list(boxes)
         for area, original in areas.items():
             if original is None or not self.compare(original, entities, tree)[1]:
-                self.insert(area, *self.compare(area, entities, tree))
+                grounds, covered = self.compare(area, entities, tree)
+                self.insert(area, grounds, self.liftable(covered, grounds, area, entities, tree))
         if self.numbers == former:
             return False
         self.model.set_redraw_order({handle: f"{number:X}" for handle, number in self.numbers.items()})
@@ -67,11 +68,14 @@ class DrawOrder:
         # Of two entities with the same number, the later one lies above.
         number = max(self.place(covered[0]) - 1, *map(self.place, grounds), 1)
         top, self.numbers[area.dxf.handle] = self.place(area), number
+        former = math.inf
         for entity in covered:
             if self.place(entity) > number:
                 break
-            # Some markings may have been drawn before another part of the road.
-            number = self.numbers[entity.dxf.handle] = min(number + 1, top)
+            # Some markings may have been drawn before another part of the road. They share a number, so that they pass
+            # nothing that lies above it.
+            number = min(number + (own_number(entity) < former), top)
+            self.numbers[entity.dxf.handle], former = number, own_number(entity)
 
     def compare(self, area, entities, tree):
         """Returns what belongs below the area, and what it covers although that belongs above, from the lowest up."""
@@ -105,6 +109,29 @@ class DrawOrder:
 
         return grounds, [entity for entity in met if entity not in grounds and not is_hidden(entity)]
 
+    def liftable(self, covered, grounds, area, entities, tree):
+        """Returns what can be put above the area. A pavement would hide its trees and its road elsewhere, so it stays."""
+        highest = max(map(self.place, grounds), default=0)
+        surroundings = shapely.union_all(self.shapes(area)).buffer(0.01)
+        lifted = dict.fromkeys(covered)
+        for lower in reversed(covered):
+            if self.place(lower) > highest:
+                continue
+            beyond = shapely.union_all(self.shapes(lower)).difference(surroundings)
+            for upper in (entities[index] for index in tree.query(beyond)):
+                is_between = self.place(lower) < self.place(upper) <= highest
+                if is_between and upper not in lifted and not self.is_foreign(upper) and self.meets(beyond, upper):
+                    del lifted[lower]
+                    break
+        return list(lifted)
+
+    def meets(self, shape, entity):
+        """Whether one of the two would hide something of the other. Areas may touch."""
+        other = shapely.union_all(self.shapes(entity))
+        if other.area > 0:
+            return shape.intersects(other.buffer(-0.01 * breadth(other)))
+        return shape.area > 0 and shape.intersects(other)
+
     def is_foreign(self, entity):
         """Whether the entity shows another file."""
         block = self.document.blocks.get(inserted_block(entity) or "")
@@ -133,8 +160,9 @@ class DrawOrder:
             return [shapely.union_all(polygons(faces(entity)))]
         if kind in AREA_TYPES:
             return [shapely.symmetric_difference_all(polygons(map(flattened, paths.make_path(entity).sub_paths())))]
-        corners = flattened(paths.make_path(entity)) if kind in CURVED_TYPES else self.outlines.points(entity)
-        return [shapely.LineString([corner.vec2 for corner in corners])]
+        points = flattened(paths.make_path(entity)) if kind in CURVED_TYPES else self.outlines.points(entity)
+        corners = [point.vec2 for point in points]
+        return [shapely.LineString(corners) if len(corners) > 1 else shapely.Point(corners)]
 
     def insertion(self, insert):
         matrix = numpy.reshape(insert.matrix44().get_2d_transformation(), (3, 3))
@@ -183,7 +211,7 @@ def polygons(loops):
 def grounds_of(shape, fills):
     """Returns the entities on which an area of this shape lies. `fills` has what each entity fills near it."""
     broad = SIMILAR * breadth(shape)
-    grounds = {entity for entity, fill in fills.items() if breadth(fill) >= broad}
+    grounds = {entity for entity, fill in fills.items() if breadth(fill) >= broad} | narrow_grounds(shape, fills)
     layers = defaultdict(list)
     for entity in fills.keys() - grounds:
         layers[layer_of(entity)].append(entity)
@@ -196,6 +224,23 @@ def grounds_of(shape, fills):
             grounds.update(group)
         else:
             above = together
+    return grounds
+
+
+def narrow_grounds(shape, fills):
+    """Returns the entities that go on beyond an area of this shape although they are narrower, such as its road."""
+    # A road may consist of many pieces. What is to be seen on it looks different.
+    looks = defaultdict(list)
+    for entity in fills:
+        kind = inserted_block(entity) or (entity.dxf.pattern_name if entity.dxftype() == "HATCH" else "SOLID")
+        looks[layer_of(entity), kind, entity.dxf.color, entity.rgb, entity.transparency].append(entity)
+    grounds, surroundings = set(), shape.buffer(0.01 * breadth(shape))
+    for group in looks.values():
+        for part in shapely.get_parts(shapely.union_all([fills[entity] for entity in group])):
+            # Markings cover less than a tenth. Houses are smaller, and cross one side at most.
+            is_through = part.area > shape.area or len(shapely.get_parts(part.difference(surroundings))) > 1
+            if is_through and part.intersection(shape).area > shape.area / 10:
+                grounds.update(entity for entity in group if part.intersects(fills[entity]))
     return grounds
 
 
