@@ -381,7 +381,9 @@ model.add_lwpolyline([(19, 21), (12, 28)], dxfattribs={"layer": "STOP"})
 model.add_text("P", height=0.2, dxfattribs={"layer": "NAME"}).set_placement((4, 8))
 model.add_point((15, 19), {"layer": "SURVEY"})
 model.add_text("BUS", dxfattribs={"layer": "BAY"}).set_placement((2, -2))
-model.set_redraw_order({area("BAY", 0, -3, 20, 0).dxf.handle: "1"})
+bay = area("BAY", 0, -3, 20, 0)
+bay.set_pattern_fill("ANSI31", scale=0.5, angle=30)
+model.set_redraw_order({bay.dxf.handle: "1"})
 pathlib.Path("cad/lane").mkdir()
 document.saveas("cad/lane/r1.dxf")`;
     expect(await output(['-c', script])).toMatchObject({ code: 0 });
@@ -406,11 +408,15 @@ document.saveas("cad/lane/r1.dxf")`;
 import ezdxf, sys
 model = ezdxf.readfile(sys.argv[1]).modelspace()
 print(*(entity.dxf.layer for entity in model.entities_in_redraw_order() if entity.dxf.layer != "BAY"))
-print(*(entity.dxftype() for entity in model.entities_in_redraw_order() if entity.dxf.layer == "BAY"))`;
+print(*(entity.dxftype() for entity in model.entities_in_redraw_order() if entity.dxf.layer == "BAY"))
+for bay in model.query("HATCH[layer=='BAY']"):
+    print(*(f"{line.offset.magnitude:.2f} at {line.angle:.0f}° from {line.base_point.x:.0f}" for line in bay.pattern.lines))`;
     const { stdout } = await output(['-c', order, out('r2.dxf')]);
     expect(stdout.trim().split('\n')).toEqual([
       'GREEN FORMER PATH TREE ROAD ROAD SITE CYCLE ROAD STOP NAME SURVEY',
       'HATCH TEXT HATCH TEXT',
+      '1.59 at 75° from 0',
+      '1.59 at 75° from 90',
     ]);
   });
 

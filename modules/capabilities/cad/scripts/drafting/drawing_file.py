@@ -8,8 +8,11 @@ from pathlib import Path
 import ezdxf
 from ezdxf import recover
 from ezdxf.document import Drawing
+from ezdxf.entities.pattern import Pattern
+from ezdxf.entities.polygon import DXFPolygon
 from ezdxf.lldxf import validator
 from ezdxf.lldxf.encoding import decode_mif_to_unicode, dxf_backslash_replace
+from ezdxf.math import OCSTransform, Vec3
 
 from .code_pages import UNICODE, numbered_lines, readable, text_encodings, unified
 from .dimensions import complete_styles
@@ -42,6 +45,23 @@ BLANKS = "\u00a0\u3000"
 SECTION_MARK = re.compile(rb"^[ \t]*0[ \t]*\r?\n[ \t]*(SECTION|ENDSEC|EOF)[ \t]*\r?$", re.MULTILINE)
 # Enough for the header and the comments that some programs put before it.
 HEAD_BYTES = 256 * 1024
+
+
+def transform(area, matrix, apply=DXFPolygon.transform):
+    """Moves, turns and scales the lines of a pattern exactly as their area. The library would scale and turn them a
+    second time, and move them nowhere."""
+    pattern, system = area.pattern or Pattern(), OCSTransform(area.dxf.extrusion, matrix)
+    lines, pattern.lines = pattern.lines, []
+    apply(area, matrix)
+    for line in lines:
+        base, offset = system.transform_vertex(line.base_point), system.transform_direction(line.offset)
+        direction = system.transform_direction(Vec3.from_deg_angle(line.angle))
+        dashes = [dash * direction.magnitude for dash in line.dash_length_items]
+        pattern.add_line(direction.angle_deg, base, offset, dashes)
+    return area
+
+
+DXFPolygon.transform = transform
 
 
 def open_drawing(path, name, earlier=None):
