@@ -463,6 +463,10 @@ lawn = document.blocks.new("lawn").add_hatch()
 lawn.set_pattern_fill("ANSI31", scale=0.001)
 lawn.paths.add_polyline_path([(0, 0), (10, 0), (10, 4), (0, 4)])
 document.modelspace().add_blockref("lawn", (200, 0), dxfattribs={"xscale": -1})
+road = [(300, 0), (310, 0)]
+document.modelspace().add_lwpolyline(road, dxfattribs={"const_width": 10, "color": 254})
+street = document.modelspace().add_mtext("{\\\\fArial;.}", {"insert": (303, 0), "char_height": 4})
+street.set_bg_color("canvas")
 document.add_xref_def("site.dwg", "SITE")
 document.modelspace().add_blockref("SITE", (0, 0))
 document.saveas("arrow.dxf")`;
@@ -475,6 +479,10 @@ document.saveas("arrow.dxf")`;
 import sys, matplotlib.image
 print((matplotlib.image.imread(sys.argv[1])[:, :, 0] < 0.5).mean())`;
     expect(Number((await output(['-c', blackness, out('preview.png')])).stdout)).toBeGreaterThan(0.9);
+    // Neither a pale road nor the ground of its name turns black.
+    const name = { ...request, previewOptions: { bounds: { min: [303, -4], max: [309, 2] } } };
+    const street = (await run('verify', name)).out('preview.png');
+    expect(Number((await output(['-c', blackness, street])).stdout)).toBeLessThan(0.1);
     expect(result).toMatchObject({ ok: true, diagnostics: [{ code: 'cad.external' }] });
     // Dimensions and patterns too fine to be seen are mirrored together with their block.
     for (const x of [90, 190]) {

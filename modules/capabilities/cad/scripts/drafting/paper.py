@@ -6,7 +6,7 @@ import numpy
 from ezdxf.addons.drawing.backend import Backend
 from ezdxf.npshapes import to_matplotlib_path
 from matplotlib.artist import Artist
-from matplotlib.colors import to_rgba
+from matplotlib.colors import to_rgb, to_rgba
 from matplotlib.path import Path
 from matplotlib.transforms import Affine2D
 
@@ -66,7 +66,12 @@ class Paper(Backend):
     def draw_filled_polygon(self, points, properties):
         corners = [(point.x, point.y) for point in points.vertices()]
         if len(corners) > 2:
-            self.add(self.kind_of_filling(), Path([*corners, corners[0]], closed=True), properties)
+            # The grounds of texts and grey roads keep their colour, or they would hide the words on them. Markings and
+            # arrows are white or have strong colours.
+            parts = to_rgb(properties.color)
+            is_ground = self.type_of_entity() in TEXT_TYPES or max(parts) / 2 < min(parts) < 0.95
+            kind = AREA if is_ground else self.kind_of_filling()
+            self.add(kind, Path([*corners, corners[0]], closed=True), properties)
 
     def draw_image(self, image_data, properties):
         pass
