@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Page } from 'playwright-core';
 import { beforeAll, describe, expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { ModelServer } from '../model-server/model-server.ts';
@@ -89,10 +90,29 @@ describe.skipIf(!hasPythonLibraries)('drawings on the canvas', () => {
     // Nothing is selected any more, and nothing of the new revision is attached.
     await panel.getByRole('button', { name: 'Attach current Canvas' }).waitFor();
 
+    const parcel = [0, 'SOLID', 8, '0', 420, 0xffffcc, 10, 0, 20, 0, 11, 9, 21, 0, 12, 0, 22, 9, 13, 9, 23, 9];
+    const drawing = [0, 'SECTION', 2, 'ENTITIES', ...parcel, 0, 'ENDSEC', 0, 'EOF'];
+    writeFileSync(join(talk.directory, 'parcel.dxf'), drawing.join('\n'));
     writeFileSync(join(talk.directory, 'scan.dxf'), 'A picture');
     await filesButton.click();
     const files = page.locator('.file-dock');
     await files.getByRole('button', { name: 'scan.dxf' }).click();
     await files.getByRole('alert').getByText('scan.dxf is no DXF drawing.').waitFor();
+
+    // Words on pale areas can be read.
+    await files.getByRole('button', { name: 'parcel.dxf' }).click();
+    await eventually('a pale parcel', async () => (await middleOf(page, await sheet.screenshot())) === '255,255,204');
   });
 });
+
+/** Returns the colour in the middle of a picture. */
+function middleOf(page: Page, picture: Buffer): Promise<string> {
+  return page.evaluate(async (content) => {
+    const image = new Image();
+    image.src = `data:image/png;base64,${content}`;
+    await image.decode();
+    const context = new OffscreenCanvas(1, 1).getContext('2d');
+    context?.drawImage(image, -image.width / 2, -image.height / 2);
+    return String(context?.getImageData(0, 0, 1, 1).data.subarray(0, 3));
+  }, picture.toString('base64'));
+}

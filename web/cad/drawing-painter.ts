@@ -61,7 +61,7 @@ const FINE_CELL = 0.75;
  * second one stay.
  */
 const LINE_CONTRAST = [0.1, 0.4];
-const AREA_CONTRAST = [0, 0.06];
+const AREA_CONTRAST = [0, 0.004];
 /**
  * While the view moves, the last complete picture is reused if it covers at least this much of the view and isn't
  * enlarged by more than this.
