@@ -199,7 +199,21 @@ test('the line of a note runs from its text to what it is about', () => {
   const model = buildDrawing(dxf(['ENTITIES', 0, 'MULTILEADER', 5, 'B', 8, 'NOTES', ...context, 271, 0]));
   const lines = model.chunks.find(({ corners }) => corners === 2);
   expect(lines?.points).toEqual(Float64Array.of(0, 0, 4, 3, 4, 3, 6, 3));
-  expect(model.texts).toMatchObject([{ lines: ['Signal head'], x: 7, y: 4, height: 1.5, color: 0xffffff }]);
+  expect(model.texts).toMatchObject([{ lines: ['Signal head'], x: 7, y: 4, height: 1.5, color: 0xfffffe }]);
+});
+
+test.each([
+  { what: 'colour 7', color: [62, 7], isSeen: false },
+  { what: 'colour 255', color: [62, 255], isSeen: true },
+  { what: 'true white', color: [420, 0xffffff], isSeen: true },
+])('the sheet is seen through an area in $what: $isSeen', ({ color, isSeen }) => {
+  const corners = [92, 3, 72, 0, 73, 1, 93, 4, ...square(9), 97, 0, 75, 0];
+  const { chunks } = buildDrawing(
+    dxf(['ENTITIES', 0, 'HATCH', 8, '0', ...color, 2, 'SOLID', 70, 1, 91, 1, ...corners]),
+  );
+  const opacity = chunks.map(({ corners, colors }) => [corners, (colors[0] ?? 0) >>> 24]);
+  // Its outline can be seen even so.
+  expect(Object.fromEntries(opacity)).toEqual(isSeen ? { 2: 255, 3: 0 } : { 3: 255 });
 });
 
 test('a large drawing loses nothing when it is split into chunks', () => {

@@ -69,7 +69,7 @@ const INDEXED_COLOR = 0xc3;
 /** Draws an entity of the model. Everything in an inserted block belongs to the insertion. */
 export function drawEntity(pieces: PieceCollector, tables: DxfTables, record: DxfRecord): void {
   const entity = pieces.addEntity(record.handle, record.layer);
-  const look = { color: 0xffffff, lineType: 'CONTINUOUS', opacity: 1 };
+  const look = { color: indexedColor(7), lineType: 'CONTINUOUS', opacity: 1 };
   const alone = { matrix: IDENTITY, entity, layer: '0', within: [], ...look, depth: 0 };
   new EntityDrawer(pieces, tables, alone, record).draw();
 }
@@ -101,7 +101,7 @@ class EntityDrawer {
     const index = record.number(62, 256);
     if (record.has(420)) this.color = record.number(420) & 0xffffff;
     else if (index === 0) this.color = around.color;
-    else this.color = index === 256 ? (layer?.color ?? 0xffffff) : indexedColor(Math.abs(index));
+    else this.color = index === 256 ? (layer?.color ?? indexedColor(7)) : indexedColor(Math.abs(index));
     const { entity, within } = around;
     const number = pieces.layerNumber(this.layerName);
     const lists = pieces.listsOf(number, within);
@@ -300,7 +300,11 @@ class EntityDrawer {
 
   private drawHatch(): void {
     const { loops, isSolid, pattern } = readHatch(this.record);
-    if (isSolid) this.fill(loops);
+    if (isSolid && this.color === 0xffffff) {
+      // Words on it can be read, and its outline keeps it from vanishing on the sheet.
+      this.fill(loops, { ...this.areaInk, color: undefined });
+      for (const loop of loops) this.strokeSolid([...loop, ...loop.slice(0, 2)]);
+    } else if (isSolid) this.fill(loops);
     for (const family of pattern) {
       for (const { line, phase, dashes } of patternLines(loops, family)) {
         for (const piece of dashedPath(line, dashes, phase)) this.strokeSolid(piece);
