@@ -28,6 +28,9 @@ test('a drawing is read with its layers, blocks and areas, and its entities are 
         ...[0, 'HATCH', 5, 'A3', 8, 'ROAD', 2, 'SOLID', 70, 1, 71, 0, 91, 2],
         ...[92, 3, 72, 0, 73, 1, 93, 4, ...square(100), 97, 0, 92, 2, 72, 0, 73, 1, 93, 4, ...square(80), 97, 0, 75, 0],
         ...[0, 'LINE', 5, 'A4', 8, 'Old', 10, X, 20, Y, 11, X, 21, Y + 5],
+        // Half a disc, whose arc runs across 0 degrees.
+        ...[0, 'HATCH', 5, 'A6', 8, 'ROAD', 70, 1, 91, 1, 92, 1, 93, 2, 72, 2, 10, X + 200, 20, Y, 40, 9],
+        ...[50, 270, 51, 90, 73, 1, 72, 1, 10, X + 200, 20, Y + 9, 11, X + 200, 21, Y - 9, 97, 0, 75, 0],
         ...[0, 'LINE', 5, 'A5', 67, 1, 8, 'ROAD', 10, 0, 20, 0, 11, 1, 21, 1],
       ],
     ),
@@ -40,6 +43,7 @@ test('a drawing is read with its layers, blocks and areas, and its entities are 
   expect(at(50, 3.9)).toEqual(['A2']);
   expect(at(90, 0)).toEqual(['A3']);
   expect(at(70, 30)).toEqual([]);
+  expect(at(205, 0)).toEqual(['A6']);
   // Nothing can be found on a layer that is switched off, however the entity spells its name.
   expect(at(0, 3)).toEqual([]);
   expect(model.handles).not.toContain('A5');

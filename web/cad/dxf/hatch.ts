@@ -1,4 +1,4 @@
-import { arc, bulgedPath, ellipse, type Path, spline } from './curves.ts';
+import { arc, bulgedPath, ellipse, type Path, spline, sweepEnd } from './curves.ts';
 import type { DxfRecord } from './dxf-document.ts';
 
 /** A filled area: its edges, and either a solid fill or the lines of a pattern. */
@@ -112,10 +112,11 @@ function readEdge(members: Members): Path {
   return spline(points, knotValues, degree, weights);
 }
 
-/** Clockwise edges are stored with negated angles. */
+/** Clockwise edges are stored with negated angles. An end clearly below the start lies beyond 360°. */
 function sweep(start: number, end: number, isCounterClockwise: number): [number, number] {
   const from = (start * Math.PI) / 180;
-  const to = (end * Math.PI) / 180;
+  const stored = (end * Math.PI) / 180;
+  const to = from - stored > 1e-9 ? sweepEnd(from, stored) : stored;
   return isCounterClockwise ? [from, to] : [-from, -to];
 }
 
