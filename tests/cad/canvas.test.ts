@@ -91,8 +91,11 @@ describe.skipIf(!hasPythonLibraries)('drawings on the canvas', () => {
     await panel.getByRole('button', { name: 'Attach current Canvas' }).waitFor();
 
     const parcel = [0, 'SOLID', 8, '0', 420, 0xffffcc, 10, 0, 20, 0, 11, 9, 21, 0, 12, 0, 22, 9, 13, 9, 23, 9];
-    const drawing = [0, 'SECTION', 2, 'ENTITIES', ...parcel, 0, 'ENDSEC', 0, 'EOF'];
-    writeFileSync(join(talk.directory, 'parcel.dxf'), drawing.join('\n'));
+    const lines = Array.from({ length: 900 }, (_, y) => [0, 'LINE', 420, 0xe6e6e6, 20, y, 11, 900, 21, y]);
+    for (const [name, entities] of Object.entries({ parcel, lines: lines.flat() })) {
+      const drawing = [0, 'SECTION', 2, 'ENTITIES', ...entities, 0, 'ENDSEC', 0, 'EOF'];
+      writeFileSync(join(talk.directory, `${name}.dxf`), drawing.join('\n'));
+    }
     writeFileSync(join(talk.directory, 'scan.dxf'), 'A picture');
     await filesButton.click();
     const files = page.locator('.file-dock');
@@ -102,6 +105,8 @@ describe.skipIf(!hasPythonLibraries)('drawings on the canvas', () => {
     // Words on pale areas can be read.
     await files.getByRole('button', { name: 'parcel.dxf' }).click();
     await eventually('a pale parcel', async () => (await middleOf(page, await sheet.screenshot())) === '255,255,204');
+    await files.getByRole('button', { name: 'lines.dxf' }).click();
+    await eventually('pale lines', async () => (await middleOf(page, await sheet.screenshot())) === '207,207,207');
   });
 });
 

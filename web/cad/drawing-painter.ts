@@ -32,8 +32,8 @@ void main() {
 
 /*
  * White lines are meant for a black sheet, and yellow ones are hard to see on a white one, so colours that are too
- * close to the sheet's are moved away from it. An almost white sheet counts as white, or white areas would all but
- * vanish on it.
+ * close to the sheet's are moved away from it. Pale grey lines, as in base maps, stay pale. An almost white sheet counts
+ * as white, or white areas would all but vanish on it.
  */
 const FRAGMENT = `#version 300 es
 precision mediump float;
@@ -44,8 +44,10 @@ void main() {
   float sheet = dot(paper, brightness);
   float most = max(color.r, max(color.g, color.b));
   float hue = most == 0.0 ? 0.0 : 1.0 - min(color.r, min(color.g, color.b)) / most;
-  vec3 far = sheet > 0.5 ? mix(vec3(0.1), color * 0.62, hue) : mix(vec3(0.93), color * 0.5 + 0.5, hue);
-  color = mix(far, color, smoothstep(contrast.x, contrast.y, abs(dot(color, brightness) - step(0.5, sheet))));
+  float away = abs(dot(color, brightness) - step(0.5, sheet));
+  vec3 grey = away < 0.05 || hue > 0.2 ? vec3(0.1) : color * 0.9;
+  vec3 far = sheet > 0.5 ? mix(grey, color * 0.62, hue) : mix(vec3(0.93), color * 0.5 + 0.5, hue);
+  color = mix(far, color, smoothstep(contrast.x, contrast.y, away));
   result = vec4(mix(mix(paper, color, ink.a), cover.rgb, cover.a), 1.0);
 }`;
 const UNIFORMS = ['center', 'center_rest', 'scale', 'paper', 'cover', 'dot_size', 'depth', 'contrast'] as const;
@@ -456,7 +458,7 @@ function wrapped(context: CanvasRenderingContext2D, lines: readonly string[], wi
   });
 }
 
-/** Changes a text's colour in the way the shader changes the colours of shapes. */
+/** Changes a text's colour in the way the shader changes the colours of lines, but pale grey words become dark. */
 function readable(color: number, paper: Color): string {
   const ink: Color = [(color >> 16) / 255, ((color >> 8) & 0xff) / 255, (color & 0xff) / 255];
   const sheet = brightness(paper);

@@ -121,7 +121,7 @@ class Picture(Artist):
         for kind, color, weight, path in self.marks:
             ink = to_rgba(color)
             if kind != AREA:
-                ink = readable(ink)
+                ink = readable(ink, kind == INK)
             context.set_alpha(ink[3])
             context.set_foreground(ink, isRGBA=True)
             context.set_linewidth(max(THINNEST_LINE, weight) * POINTS_PER_MILLIMETRE if kind == LINE else 0)
@@ -141,13 +141,15 @@ def merged(marks):
         yield from ((kind, color, weight, path) for path in paths)
 
 
-def readable(ink):
-    """Yellow, cyan and white are meant for dark screens. On paper they become darker and keep their hue."""
+def readable(ink, is_filled):
+    """Yellow, cyan and white are meant for dark screens. On paper they become darker and keep their hue. Pale grey
+    lines, as in base maps, stay pale, but letters don't."""
     red, green, blue, alpha = ink
     brightness = sum(part * weight for part, weight in zip((red, green, blue), BRIGHTNESS))
     paleness = min(1, max(0, (brightness - 0.5) / 0.2))
     if not paleness:
         return ink
     hue = 1 - min(red, green, blue) / max(red, green, blue)
-    dark = [0.15 * (1 - hue) + part * 0.62 * hue for part in (red, green, blue)]
+    turns_dark = is_filled or brightness > 0.95 or hue > 0.2
+    dark = [(0.15 if turns_dark else part * 0.9) * (1 - hue) + part * 0.62 * hue for part in (red, green, blue)]
     return *(part + (goal - part) * paleness for part, goal in zip((red, green, blue), dark)), alpha
