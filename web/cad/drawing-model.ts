@@ -81,6 +81,15 @@ export interface DrawingText extends Place {
   readonly color: number;
   readonly entity: number;
   readonly box: Box;
+  /** What lies below a white text. */
+  readonly grounds?: readonly Ground[];
+}
+
+/** A point and the areas there, the highest first. */
+export interface Ground {
+  readonly x: number;
+  readonly y: number;
+  readonly areas: (Place & { readonly order: number; readonly isDark: boolean })[];
 }
 
 export function isVisible({ isOn, isFrozen }: Pick<DrawingLayer, 'isOn' | 'isFrozen'>): boolean {
@@ -180,7 +189,7 @@ function distanceToLine(x: number, y: number, x1: number, y1: number, x2: number
   return Math.hypot(x - x1 - share * (x2 - x1), y - y1 - share * (y2 - y1));
 }
 
-function isInTriangle(x: number, y: number, points: Float64Array, at: number): boolean {
+export function isInTriangle(x: number, y: number, points: Float64Array, at: number): boolean {
   const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = [points[at], points[at + 1], points[at + 2], points[at + 3]];
   const [x3 = 0, y3 = 0] = [points[at + 4], points[at + 5]];
   const first = (x - x2) * (y1 - y2) - (x1 - x2) * (y - y2);

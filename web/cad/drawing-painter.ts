@@ -1,4 +1,5 @@
 import { type Box, type Chunk, type DrawingModel, type DrawingText, isShown, touches } from './drawing-model.ts';
+import { isWhite } from './white-texts.ts';
 
 /** The point of the drawing at the centre of the view, and how many pixels of the page one drawing unit takes. */
 export interface Camera {
@@ -374,7 +375,15 @@ export class DrawingPainter {
       } else context.scale(text.stretch || 1, 1);
       context.fillStyle = selection.has(text.entity) ? css(colors.selection) : readable(text.color, colors.paper);
       context.textAlign = text.align;
-      drawLines(context, text, size, camera.zoom);
+      if (!selection.has(text.entity) && isWhite(model, text)) {
+        // Some are longer than the dark area, and "12.50" must not read "2.5". The edge shows the rest of them.
+        context.strokeStyle = context.fillStyle;
+        context.lineWidth = Math.max(size / 12, 2);
+        context.lineJoin = 'round';
+        drawLines(context, 'strokeText', text, size, camera.zoom);
+        context.fillStyle = 'white';
+      }
+      drawLines(context, 'fillText', text, size, camera.zoom);
     }
   }
 
@@ -432,14 +441,20 @@ function forCorners<List extends Uint32Array | Float32Array>(
   return all;
 }
 
-function drawLines(context: CanvasRenderingContext2D, text: DrawingText, size: number, zoom: number): void {
+function drawLines(
+  context: CanvasRenderingContext2D,
+  draw: 'fillText' | 'strokeText',
+  text: DrawingText,
+  size: number,
+  zoom: number,
+): void {
   const lines =
     text.width > 0 && !text.fit ? wrapped(context, text.lines, (text.width * zoom) / (text.stretch || 1)) : text.lines;
   const capital = size * CAPITAL_SHARE;
   const step = capital * LINE_HEIGHT * text.spacing;
   const below = step * (lines.length - 1);
   const first = { alphabetic: 0, top: capital, middle: (capital - below) / 2, bottom: -below }[text.baseline];
-  for (const [index, line] of lines.entries()) context.fillText(line, 0, first + index * step);
+  for (const [index, line] of lines.entries()) context[draw](line, 0, first + index * step);
 }
 
 /** Breaks lines between words, and between any two Chinese characters. */

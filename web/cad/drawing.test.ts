@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { buildDrawing } from './drawing-builder.ts';
 import { boundsOf, cssColor, entitiesAt, entitiesIn } from './drawing-model.ts';
+import { isWhite } from './white-texts.ts';
 
 /** Writes pairs of codes and values as a drawing program does. */
 function dxf(...sections: (readonly [string, ...(string | number)[]])[]): Uint8Array {
@@ -218,6 +219,21 @@ test.each([
   const opacity = chunks.map(({ corners, colors }) => [corners, (colors[0] ?? 0) >>> 24]);
   // Its outline can be seen even so.
   expect(Object.fromEntries(opacity)).toEqual(isSeen ? { 2: 255, 3: 0 } : { 3: 255 });
+});
+
+test.each([
+  { ground: 'a dark area', areas: [0x3c3c3c], staysWhite: true },
+  { ground: 'the edge of a dark area', areas: [0x3c3c3c], top: 2.2, staysWhite: false },
+  { ground: 'a pale area above a dark one', areas: [0x3c3c3c, 0xffcc00], staysWhite: false },
+  { ground: 'the sheet', areas: [], staysWhite: false },
+])('a white text on $ground stays white: $staysWhite', ({ areas, top = 9, staysWhite }) => {
+  const corners = [10, 0, 20, 0, 11, 9, 21, 0, 12, 0, 22, top, 13, 9, 23, top];
+  const shapes = areas.flatMap((color) => [0, 'SOLID', 8, '0', 420, color, ...corners]);
+  const model = buildDrawing(dxf(['ENTITIES', ...shapes, 0, 'TEXT', 8, '0', 62, 255, 10, 1, 20, 1, 40, 2, 1, 'A 8']));
+  expect(model.texts.map((text) => isWhite(model, text))).toEqual([staysWhite]);
+  // Whatever lay below it may be hidden.
+  for (const layer of model.layers) layer.isOn = false;
+  expect(model.texts.map((text) => isWhite(model, text))).toEqual([false]);
 });
 
 test('a large drawing loses nothing when it is split into chunks', () => {

@@ -1,6 +1,7 @@
 import type { DrawingLayer, DrawingModel, DrawingText, Box as FixedBox, Place } from './drawing-model.ts';
 import type { DxfTables } from './dxf/dxf-document.ts';
 import { PieceList } from './piece-list.ts';
+import { withGrounds } from './white-texts.ts';
 
 type Box = { -readonly [Side in keyof FixedBox]: number };
 
@@ -200,6 +201,9 @@ export class PieceCollector {
       return { name, color, isOn, isFrozen, isLocked };
     });
     const shifts = this.shifts(sortHandles);
+    const chunks = [...this.lists.values()].flatMap(({ triangles, lines, dots }) =>
+      [triangles, lines, dots].flatMap((list) => list.finish(shifts)),
+    );
     return {
       origin: this.origin ?? [0, 0],
       extents: [...this.lists.values()].flatMap(({ layer, within, box }) => (box ? { layer, within, box } : [])),
@@ -207,10 +211,8 @@ export class PieceCollector {
       layers: described,
       handles: this.handles,
       entityLayers: Uint32Array.from(this.entityLayers),
-      chunks: [...this.lists.values()].flatMap(({ triangles, lines, dots }) =>
-        [triangles, lines, dots].flatMap((list) => list.finish(shifts)),
-      ),
-      texts: this.texts,
+      chunks,
+      texts: withGrounds(this.texts, chunks),
       depth: this.depth,
     };
   }

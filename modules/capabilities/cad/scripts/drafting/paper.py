@@ -6,18 +6,21 @@ import numpy
 from ezdxf.addons.drawing.backend import Backend
 from ezdxf.npshapes import to_matplotlib_path
 from matplotlib.artist import Artist
+from matplotlib.backends.backend_agg import RendererAgg
 from matplotlib.colors import to_rgb, to_rgba
 from matplotlib.path import Path
 from matplotlib.transforms import Affine2D
 
 
-LINE, DOT, INK, AREA = range(4)
+LINE, DOT, INK, WORD, AREA = range(5)
 POINTS_PER_MILLIMETRE = 72 / 25.4
 THINNEST_LINE = 0.13
 DOT_SIZE = 0.6
+WORD_EDGE = 0.35
 TEXT_TYPES = frozenset(["TEXT", "MTEXT", "ATTRIB", "ATTDEF"])
-AREA_TYPES = frozenset(["HATCH", "MPOLYGON", "WIPEOUT"])
+GROUND_TYPES = TEXT_TYPES | {"WIPEOUT"}
 BRIGHTNESS = (0.299, 0.587, 0.114)
+WHITE_WORD = (WORD, "#ffffff")
 
 
 class Paper(Backend):
@@ -60,8 +63,8 @@ class Paper(Backend):
         paths = [path for path in paths if len(path)]
         if paths:
             # The outlines of letters already run in the direction that keeps their holes open.
-            has_holes = self.type_of_entity() not in TEXT_TYPES
-            self.add(self.kind_of_filling(), to_matplotlib_path(paths, detect_holes=has_holes), properties)
+            is_word = self.type_of_entity() in TEXT_TYPES
+            self.add(WORD if is_word else AREA, to_matplotlib_path(paths, detect_holes=not is_word), properties)
 
     def draw_filled_polygon(self, points, properties):
         corners = [(point.x, point.y) for point in points.vertices()]
@@ -69,18 +72,14 @@ class Paper(Backend):
             # The grounds of texts and grey roads keep their colour, or they would hide the words on them. Markings and
             # arrows are white or have strong colours.
             parts = to_rgb(properties.color)
-            is_ground = self.type_of_entity() in TEXT_TYPES or max(parts) / 2 < min(parts) < 0.95
-            kind = AREA if is_ground else self.kind_of_filling()
-            self.add(kind, Path([*corners, corners[0]], closed=True), properties)
+            is_ground = self.type_of_entity() in GROUND_TYPES or max(parts) / 2 < min(parts) < 0.95
+            self.add(AREA if is_ground else INK, Path([*corners, corners[0]], closed=True), properties)
 
     def draw_image(self, image_data, properties):
         pass
 
     def type_of_entity(self):
         return self.current_entity.dxftype() if self.current_entity is not None else ""
-
-    def kind_of_filling(self):
-        return AREA if self.type_of_entity() in AREA_TYPES else INK
 
     def extents(self):
         if not self.marks:
@@ -112,6 +111,31 @@ class Picture(Artist):
         self.placement = Affine2D().translate(-(left + right) / 2, -(bottom + top) / 2)
         self.placement.scale(1 / width, ratio / width).translate(0.5, 0.5)
         self.marks = list(merged(paper.marks))
+        self.keep_white_words()
+
+    def keep_white_words(self):
+        """White words keep their colour where the areas below them are dark. Elsewhere, they would vanish."""
+        if all(mark[:2] != WHITE_WORD for mark in self.marks):
+            return
+        # A picture of the areas alone tells at once what lies below a word, however many and large they are.
+        side = 2_400
+        ground = RendererAgg(side, side, 72)
+        pixels = numpy.asarray(ground.buffer_rgba())
+        transform = self.placement + Affine2D().scale(side)
+        context = ground.new_gc()
+        context.set_linewidth(0)
+        marks, self.marks = self.marks, []
+        for kind, color, weight, path in marks:
+            if kind in (INK, AREA):
+                ground.draw_path(context, path, transform, shown(kind, color))
+            elif (kind, color) == WHITE_WORD:
+                x, y = numpy.clip(transform.transform(path.vertices), 0, side - 1).astype(int).T
+                *parts, cover = pixels[-1 - y, x].T / 255
+                if (cover * (1 - numpy.dot(BRIGHTNESS, parts))).mean() > 0.5:
+                    # Some are longer than the dark area, and "12.50" must not read "2.5". The edge shows the rest.
+                    self.marks.append((LINE, color, WORD_EDGE, path))
+                    kind = AREA
+            self.marks.append((kind, color, weight, path))
 
     def draw(self, renderer):
         transform = self.placement + self.get_figure().transFigure
@@ -119,9 +143,7 @@ class Picture(Artist):
         context = renderer.new_gc()
         context.set_joinstyle("round")
         for kind, color, weight, path in self.marks:
-            ink = to_rgba(color)
-            if kind != AREA:
-                ink = readable(ink, kind == INK)
+            ink = shown(kind, color)
             context.set_alpha(ink[3])
             context.set_foreground(ink, isRGBA=True)
             context.set_linewidth(max(THINNEST_LINE, weight) * POINTS_PER_MILLIMETRE if kind == LINE else 0)
@@ -139,6 +161,10 @@ def merged(marks):
         if kind in (LINE, DOT) and len(paths) > 1:
             paths = [Path.make_compound_path(*paths)]
         yield from ((kind, color, weight, path) for path in paths)
+
+
+def shown(kind, color):
+    return to_rgba(color) if kind == AREA else readable(to_rgba(color), kind in (INK, WORD))
 
 
 def readable(ink, is_filled):
