@@ -471,6 +471,9 @@ street = document.modelspace().add_mtext("{\\\\fArial;.}", {"insert": (303, 0), 
 street.set_bg_color("canvas")
 zigzag = [(300 + index % 2 * 10, index / 20 - 4) for index in range(120)]
 document.modelspace().add_lwpolyline(zigzag, dxfattribs={"color": 9, "lineweight": 100})
+verge = document.modelspace().add_hatch()
+verge.set_gradient((180, 220, 140), (210, 230, 180))
+verge.paths.add_polyline_path([(300, -5), (310, -5), (310, -3), (300, -3)])
 document.add_xref_def("site.dwg", "SITE")
 document.modelspace().add_blockref("SITE", (0, 0))
 document.saveas("arrow.dxf")`;
@@ -483,7 +486,7 @@ document.saveas("arrow.dxf")`;
 import sys, matplotlib.image
 print((matplotlib.image.imread(sys.argv[1])[:, :, 0] < 0.5).mean())`;
     expect(Number((await output(['-c', blackness, out('preview.png')])).stdout)).toBeGreaterThan(0.9);
-    // Neither a pale road nor the lines on it nor the ground of its name turn black.
+    // Neither a pale road nor the lines on it, the ground of its name or a gradient turn black.
     const name = { ...request, previewOptions: { bounds: { min: [303, -4], max: [309, 2] } } };
     const street = (await run('verify', name)).out('preview.png');
     expect(Number((await output(['-c', blackness, street])).stdout)).toBeLessThan(0.1);

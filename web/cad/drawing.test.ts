@@ -211,6 +211,7 @@ test.each([
   { what: 'colour 7', color: [62, 7], isSeen: false },
   { what: 'colour 255', color: [62, 255], isSeen: true },
   { what: 'true white', color: [420, 0xffffff], isSeen: true },
+  { what: 'a gradient', color: [420, 0xffffff, 450, 1, 421, 0xb4dc8c, 421, 0xd2e6b4], isSeen: false },
 ])('the sheet is seen through an area in $what: $isSeen', ({ color, isSeen }) => {
   const corners = [92, 3, 72, 0, 73, 1, 93, 4, ...square(9), 97, 0, 75, 0];
   const { chunks } = buildDrawing(

@@ -300,11 +300,14 @@ class EntityDrawer {
 
   private drawHatch(): void {
     const { loops, isSolid, pattern } = readHatch(this.record);
-    if (isSolid && this.color === 0xffffff) {
+    // Areas with a gradient are shown in the colour between its ends. Their own colour appears nowhere in them.
+    const [from = this.color, to = from] = this.record.number(450) === 1 ? this.record.numbers(421) : [];
+    const color = (from & to) + (((from ^ to) & 0xfefefe) >> 1);
+    if (isSolid && color === 0xffffff && this.opacity > 0) {
       // Words on it can be read, and its outline keeps it from vanishing on the sheet.
       this.fill(loops, { ...this.areaInk, color: undefined });
-      for (const loop of loops) this.strokeSolid([...loop, ...loop.slice(0, 2)]);
-    } else if (isSolid) this.fill(loops);
+      for (const loop of loops) this.strokeSolid(loop);
+    } else if (isSolid) this.fill(loops, { ...this.areaInk, color });
     for (const family of pattern) {
       for (const { line, phase, dashes } of patternLines(loops, family)) {
         for (const piece of dashedPath(line, dashes, phase)) this.strokeSolid(piece);

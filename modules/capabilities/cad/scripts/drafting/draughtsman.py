@@ -12,6 +12,7 @@ from ezdxf.path import make_path
 from ezdxf.render.hatching import DenseHatchingLinesError
 from ezdxf.render.linetypes import LineTypeRenderer
 from ezdxf.render.trace import TraceBuilder
+from matplotlib.colors import to_hex
 
 from .failure import CadFailure
 from .outlines import line_vertices
@@ -57,6 +58,13 @@ class Draughtsman(Frontend):
 
     def draw_mtext_entity(self, entity, properties):
         super().draw_mtext_entity(readable_paragraph(entity), properties)
+
+    def draw_hatch_entity(self, entity, properties, **options):
+        """Areas with a gradient are shown in the colour between its ends. The library would take their own colour."""
+        if properties.filling.type == Filling.GRADIENT:
+            ends = zip(entity.gradient.color1, entity.gradient.color2)
+            properties.color = to_hex([sum(end) / 510 for end in ends]) + properties.color[7:]
+        super().draw_hatch_entity(entity, properties, **options)
 
     def draw_hatch_pattern(self, polygon, paths, properties):
         """Areas with a pattern that is too fine to be seen are filled. The library would fill a mirrored one elsewhere."""
