@@ -1,12 +1,16 @@
+import { execFileSync } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { OverviewModule } from '../../contracts/platform-overview.ts';
 import type { ModelServer } from '../model-server/model-server.ts';
+import { newPage } from '../support/browser.ts';
 import { openConversation, succeed, useModel } from '../support/conversations.ts';
 import { eventually, type TestHost } from '../support/host.ts';
+import { hasPythonLibraries, pythonFile } from '../support/python.ts';
 import { startScriptedHost } from '../support/scripted-host.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
 import { enable, type ToolUse, using } from '../support/tool-use.ts';
 
 let server: ModelServer;
@@ -96,3 +100,20 @@ test('the agent finds its tools, asks the user and shows a map, and the host see
   expect(toolNames()).toContain('publish_geodata');
   expect(toolNames()).not.toContain('cad_draw');
 });
+
+test.skipIf(!hasPythonLibraries)(
+  'what agents are told to do with PDF files reads every text, and tables in columns, even on turned pages',
+  async () => {
+    const page = await newPage();
+    await page.setContent(
+      '<html style="writing-mode: vertical-rl"><p style="opacity: 0.5">Draft</p><table><tr><th>Arm<th>Cars<th><div style="rotate: -90deg">Bus</div><th>All<tr><td>North<td>310<td><td>320',
+    );
+    const file = join(temporaryFolder(), 'counts.pdf');
+    writeFileSync(file, await page.pdf());
+    const prompt = readFileSync(new URL('../../prompts/PI_SYSTEM.md', import.meta.url), 'utf8');
+    const calls = [...prompt.matchAll(/`(page\.\w+\(.*?\))`/g)].map(([, call]) => `print(${call})`).join('\n');
+    const script = `import pypdf, sys\npage = pypdf.PdfReader(sys.argv[1]).pages[0].rotate(270)\n${calls}`;
+    const read = execFileSync(pythonFile, ['-c', script, file], { encoding: 'utf8', stdio: 'pipe' });
+    expect(read).toMatch(/Draft\nBus\n.*North +310 {3,}320/s);
+  },
+);
