@@ -719,7 +719,9 @@ test('a citation of a Word file opens at its words or at its heading, not in the
   const contents = ['1 Zebras\u00a01', '1.1 General', '2 Signals\u00a03', '2.1 General']
     .map((line) => paragraph(line))
     .join('');
-  const text = contents + chapter('Zebras', 'Nobody waits for 160 s.') + chapter('Signals', 'Nobody waits for 60 s.');
+  const twoLines = paragraph('Lane 12</w:t><w:br/><w:t>480 cars/ day');
+  const text =
+    contents + chapter('Zebras', 'Nobody waits for 160 s.') + chapter('Signals', 'Nobody waits for 60 s.') + twoLines;
   const level = (index: number, number: string, style: string) =>
     `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:pStyle w:val="${style}"/><w:lvlText w:val="${number}"/></w:lvl>`;
   const style = (id: string, index: number) =>
@@ -739,7 +741,9 @@ test('a citation of a Word file opens at its words or at its heading, not in the
     ['Signals > General', 'Waits are short.', 'General'],
     ['1.1 General', '60 s', '60 s'],
     ['2 Signals', '2 Signals', 'Signals'],
+    ['2.1 General', 'cars/day', 'cars/ day'],
     ['2.1 General', 'Cars', 'Cars'],
+    ['2.1 General', '480 cars', '480 cars'],
   ];
   const cited = places.map(([section, text]) => ({
     path: 'guide.docx',

@@ -6,7 +6,8 @@ interface Letter {
   readonly offset: number;
 }
 
-const WIDE = /[\u2e80-\uffef]/;
+/** Chinese characters, slashes and dashes. Beside them, lines break without a space. */
+const SPACELESS = /[\u2e80-\uffef/–-]/;
 
 /** A quotation of "890 cars" doesn't mean "1,890 cars". */
 const WITHIN_NUMBER = /\d[.,]?$/;
@@ -43,16 +44,18 @@ export function findInBlocks(blocks: Iterable<Element>, query: string, isQuote =
 }
 
 function textsOf(block: Element): Text[] {
-  const walker = block.ownerDocument.createTreeWalker(block, NodeFilter.SHOW_TEXT);
+  const walker = block.ownerDocument.createTreeWalker(block, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
   const texts: Text[] = [];
-  while (walker.nextNode()) texts.push(walker.currentNode as Text);
+  while (walker.nextNode()) {
+    const { currentNode: node } = walker;
+    if (node.nodeType === Node.TEXT_NODE) texts.push(node as Text);
+    // A line break is a space. No match begins or ends there, so this text needn't be in the document.
+    if (node.nodeName === 'BR') texts.push(document.createTextNode('\n'));
+  }
   return texts;
 }
 
-/**
- * Reduces all whitespace to single spaces. Beside Chinese characters it drops them, because lines break there without a
- * space.
- */
+/** Reduces all whitespace to single spaces, and drops it where lines break without one. */
 function lettersOf(texts: readonly Text[]): Letter[] {
   const letters: Letter[] = [];
   let space: Letter | undefined;
@@ -66,7 +69,7 @@ function lettersOf(texts: readonly Text[]): Letter[] {
         continue;
       }
       const former = letters.at(-1)?.letter;
-      if (space && former && !WIDE.test(former) && !WIDE.test(character)) letters.push(space);
+      if (space && former && !SPACELESS.test(former) && !SPACELESS.test(character)) letters.push(space);
       space = undefined;
       // Some capitals become two letters in lower case.
       letters.push({ letter: character.toLowerCase().charAt(0), text, offset });
