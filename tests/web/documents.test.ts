@@ -721,7 +721,11 @@ test('a citation of a Word file opens at its words or at its heading, not in the
     .join('');
   const twoLines = paragraph('Lane 12</w:t><w:br/><w:t>480 cars/ day');
   const text =
-    contents + chapter('Zebras', 'Nobody waits for 160 s.') + chapter('Signals', 'Nobody waits for 60 s.') + twoLines;
+    contents +
+    chapter('Zebras', 'Nobody waits for 160 s.') +
+    chapter('Signals', 'Nobody waits for 60 s.') +
+    twoLines +
+    paragraph('B 27 / Mill Lane', 'Chapter');
   const level = (index: number, number: string, style: string) =>
     `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:pStyle w:val="${style}"/><w:lvlText w:val="${number}"/></w:lvl>`;
   const style = (id: string, index: number) =>
@@ -736,6 +740,7 @@ test('a citation of a Word file opens at its words or at its heading, not in the
     ['numbering.xml', 'styles.xml'],
   );
   const places: [section: string, text: string, marked: string][] = [
+    ['Kapitel 2 > General', 'Waits are short.', 'General'],
     ['2.1 General', 'Waits are short.', 'General'],
     ['2.1 General', 'Nobody waits', 'Nobody waits'],
     ['Signals > General', 'Waits are short.', 'General'],
@@ -744,6 +749,7 @@ test('a citation of a Word file opens at its words or at its heading, not in the
     ['2.1 General', 'cars/day', 'cars/ day'],
     ['2.1 General', 'Cars', 'Cars'],
     ['2.1 General', '480 cars', '480 cars'],
+    ['3 B 27 / Mill Lane', 'Waits are short.', 'B 27 / Mill Lane'],
   ];
   const cited = places.map(([section, text]) => ({
     path: 'guide.docx',

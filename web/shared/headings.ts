@@ -19,8 +19,9 @@ export function slugHeadings<Heading extends { readonly text: string }>(
   });
 }
 
+/** In German, "Abschnitt 4.3" is a section, but "Abschnitt 4" may also be a stretch of a road. */
 const NUMBER =
-  /^(?:chapter|section|clause|article|part|annex|appendix|第|附录)?((?:[a-z]?[\d.]*[a-z]?|[ivxlc]+|[一二三四五六七八九十百]+))[章节条款篇]?$/;
+  /^(?:chapter|section|clause|article|part|annex|appendix|kapitel|kap|abschnitt(?=\d+\.)|ziffer|第|附录)?((?:[a-z]?[\d.]*[a-z]?|[ivxlc]+|[一二三四五六七八九十百]+))[章节条款篇]?$/;
 
 /**
  * Returns how well a heading fits the section that somebody names: 2 if it also has the same number, 1 if only the
@@ -30,7 +31,7 @@ export function headingFit({ text, number = '' }: { text: string; number?: strin
   const [wanted, title, written] = [section, text, number].map(lettersAndDigits) as [string, string, string];
   const whole = written + title;
   if (!wanted || !title) return 0;
-  if (wanted === whole) return 2;
+  if (wanted === whole || wanted.replace(/^abschnitt(?=\d+\.)/, '') === whole) return 2;
   if (wanted.endsWith(title)) {
     const own = NUMBER.exec(wanted.slice(0, -title.length))?.[1];
     if (own !== undefined) return own === NUMBER.exec(written)?.[1] ? 2 : 1;

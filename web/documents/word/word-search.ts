@@ -4,18 +4,16 @@ import { HEADING } from './word-model.ts';
 
 /**
  * Returns the text of the heading that fits best. Documents also have their headings in the table of contents, and some
- * have sections whose headings are ordinary paragraphs.
+ * have sections whose headings are ordinary paragraphs. Several chapters may have a section of that name, so some name
+ * the chapter as well: "4 Crossings > 4.2 Refuges".
  */
-export function findSection(main: HTMLElement, section: string): Range | undefined {
-  const named = findHeading(main, section);
-  if (named) return named;
-  // Several chapters may have a section of that name, so some name the chapter as well: "4 Crossings > 4.2 Refuges".
-  return section
-    .split(/\s[>›»/]\s/)
-    .reduce<Range | undefined>(
-      (chapter, part) => (chapter && findHeading(main, part, chapter)) ?? findHeading(main, part),
-      undefined,
-    );
+export function findSection(main: HTMLElement, section: string, chapter?: Range): Range | undefined {
+  const find = (name: string) => (chapter && findHeading(main, name, chapter)) ?? findHeading(main, name);
+  const named = find(section);
+  const [, first, rest] = /^(.*?)\s[>›»/]\s(.*)$/.exec(section) ?? [];
+  // Headings may have such a sign, too: "B 27 / Mill Lane". They are longer than what follows it.
+  if (!first || !rest || (named && named.toString().length > rest.length)) return named;
+  return findSection(main, rest, find(first));
 }
 
 function findHeading(main: HTMLElement, section: string, chapter?: Range): Range | undefined {
