@@ -195,6 +195,11 @@ test.each([
     '<ol start="2"><li>a</li><li value="5">b</li><li>c</li><li value="3">d</li></ol>',
   ],
   [
+    'German dates with the same day',
+    '1. Januar\n1. April 2027\n1. August-Bebel-Straße',
+    '<ol><li value="1">Januar</li><li value="1">April 2027</li><li>August-Bebel-Straße</li></ol>',
+  ],
+  [
     'numbers that continue after a text',
     '1. a\n\ntext\n2. b\n3. c',
     '<ol><li>a</li></ol><p>text</p><ol start="2"><li>b</li><li>c</li></ol>',

@@ -175,6 +175,13 @@ export function isCountedOn(number: number, before: number): boolean {
   return number === before || number === before + 1 || number > HIGHEST_NUMBER;
 }
 
+/**
+ * In German, a number before a month is a day: "1. April" below "1. Januar" isn't the second item. But
+ * "August-Bebel-Straße" is a street.
+ */
+const DAY =
+  /^\s*\d\d?\.\s+(?:Januar|Jänner|Februar|März|April|Mai|Juni|Juli|August|September|Oktober|November|Dezember)\b(?!-)/;
+
 function renderLines(lines: readonly string[], blocks: readonly CodeBlock[], context: Context, depth = 0): string {
   const html: string[] = [];
   /** The open lists. Each stands in the last item of the one before it. */
@@ -203,10 +210,11 @@ function renderLines(lines: readonly string[], blocks: readonly CodeBlock[], con
     const depth = lists.filter((list) => indent > list.indent + 1).length;
     closeLists(depth + 1);
     const list = lists[depth];
+    const isCounted = list?.kind !== kind || isCountedOn(number, list.number);
+    if (!isCounted || DAY.test(line)) item = item.replace('>', ` value="${number}">`);
     if (list?.kind === kind) {
       list.indent = indent;
       html.push('</li>');
-      if (!isCountedOn(number, list.number)) item = item.replace('>', ` value="${number}">`);
       list.number = number;
     } else {
       closeLists(depth);
