@@ -305,6 +305,22 @@ test('what the user attaches is the place that the agent has shown, and once the
   }
 });
 
+test('a closed table leaves the memory', async () => {
+  for (const name of ['first.csv', 'second.csv']) {
+    writeFileSync(join(talk.directory, name), `${name}\n${'north,south\n'.repeat(70_000)}`);
+  }
+  const { page } = await openPage();
+  const inspector = await page.context().newCDPSession(page);
+  async function sizeAfter(name: string): Promise<number> {
+    await (await openFile(page, name)).getByText('south').first().waitFor();
+    await page.getByRole('button', { name: `Close view: ${name}` }).click();
+    await inspector.send('HeapProfiler.collectGarbage');
+    return (await inspector.send('Runtime.getHeapUsage')).usedSize / 1_000_000;
+  }
+  const before = await sizeAfter('first.csv');
+  expect(await sizeAfter('second.csv')).toBeLessThan(before + 2);
+});
+
 const WRITE_PACKAGE = `
 import json, sys, zipfile
 with zipfile.ZipFile(sys.argv[1], 'w', zipfile.ZIP_DEFLATED) as package:

@@ -39,7 +39,7 @@ export function ReportReader({
 }: ReaderProps & {
   positions: Map<string, DocumentPosition>;
   /** Called when the user may have moved, with a function that finds out where they are. */
-  onContext: (find: () => DocumentCanvasTarget | undefined) => void;
+  onContext: (find?: () => DocumentCanvasTarget | undefined) => void;
 }) {
   const { t, language } = useTranslation();
   const { id, navigationId, source } = view;
@@ -106,6 +106,8 @@ export function ReportReader({
   }
   const tellPlace = () => onContext(placeInView);
   useEffect(tellPlace, [view, content]);
+  // The canvas keeps what it was told last, and that function holds the whole document.
+  useEffect(() => () => onContext(), []);
 
   useLayoutEffect(() => {
     const goBack = formerPlace.current;
