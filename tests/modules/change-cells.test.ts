@@ -55,10 +55,12 @@ test.skipIf(!hasPythonLibraries)('a corrected workbook keeps everything but the 
     '[Content_Types].xml': '<Types><Override PartName="/xl/calcChain.xml"></Override></Types>',
     'xl/drawings/drawing1.xml': '<a text="box"/>',
     'xl/charts/chart1.xml': chart + typedName,
+    'xl/pivotTables/pivotTable1.xml': '<pivotTableDefinition/>',
   };
   const changes = ['Counts 2026!A1=North & south', 'Counts 2026!B1=50', 'Counts 2026!D1=', 'Counts 2026!A2==C1*2'];
   const corrected = correct(parts, changes);
   expect(corrected.report).toContain('2 formulas have no result');
+  expect(corrected.report).toContain('Pivot tables keep their old values');
   expect(corrected.parts).toEqual({
     ...parts,
     '[Content_Types].xml': '<Types></Types>',

@@ -108,6 +108,12 @@ def main(source, target, *changes):
         print(f"These formulas read an error now: {listed(errors)}. Correct them, or the cells to which they refer.")
     if charts := charts_above(source, wanted):
         print(f"Charts show {', '.join(charts[:3])}, but not the new row below. Tell the user, unless it is a total.")
+    with zipfile.ZipFile(source) as package:
+        if any("/pivotTables/" in name for name in package.namelist()):
+            print(
+                "Pivot tables keep their old values until they are refreshed in Excel, and then show new rows only "
+                "if their data source includes them. Tell the user, unless they show other data."
+            )
     if missing:
         print(f"{missing} formulas have no result until a spreadsheet program has saved the file. Tell the user.")
 
