@@ -229,8 +229,9 @@ test.skipIf(!hasPythonLibraries)(
   },
 );
 
-test.skipIf(!hasPythonLibraries)('site numbers and postcodes stay texts', () => {
+test.skipIf(!hasPythonLibraries)('site numbers and postcodes stay texts, and ticks stay ticks', () => {
   const cells: [before: string, value: string, after: string][] = [
+    [' t="b"><v>0</v></c>', 'TRUE', ' t="b"><v>1</v></c>'],
     [' t="s"><v>0</v></c>', '1412', text('1412')],
     [' t="str"><f>LEFT("1413 North",4)</f><v>1413</v></c>', '1412', text('1412')],
     [text('0413'), '0412', text('0412')],

@@ -89,6 +89,8 @@ class Book:
             # With = in front, digits are a number in any cell.
             typed = not is_text and NUMBER.fullmatch(value.removeprefix("="))
             attributes, content = new_content(value, typed[0] if typed else self.read(value, look))
+            if 't="b"' in look.attributes and value.upper() in ("TRUE", "FALSE"):
+                attributes, content = ' t="b"', f"<v>{int(value.upper() == 'TRUE')}</v>"
             # Among days, 12040 vehicles would read 17/12/1932.
             if typed and self.shows_time(look) and not self.shows_time(own):
                 style = style_of(own)

@@ -181,8 +181,8 @@ def corrected(file, wanted):
                     new.append((row, column))
                 attributes, content = book.changed_cell(value, look, own, column in versions)
                 cells[row][column] = f'<c r="{name}{row}"{attributes}>{content}</c>'
-                is_same_number = content == f"<v>{book.held_by(own)[1]}</v>" and 't="b"' not in own.attributes
-                if value is not None and not is_same_number:
+                before = f"<v>{book.held_by(own)[1]}</v>"
+                if value is not None and (content != before or 't="b"' in own.attributes + attributes):
                     changed.add((sheet, name, row))
                 is_text = "inlineStr" in attributes and value and WRITTEN_NUMBER.fullmatch(value)
                 if is_text and not WRITTEN_NUMBER.fullmatch(book.held_by(look)[0]):
