@@ -249,20 +249,23 @@ test.skipIf(!hasPythonLibraries)('site numbers and postcodes stay texts, and tic
   expect(corrected.report).toContain('B3==50');
 });
 
-test.skipIf(!hasPythonLibraries)('versions stay texts, unless their column has numbers or formulas', () => {
+test.skipIf(!hasPythonLibraries)('versions stay texts, unless their column has as many numbers, or formulas', () => {
   const columns: [name: string, heading: string, above: string, value: string, after: string][] = [
     ['A', text('Version'), text('1.9'), '1.10', text('1.10')],
     ['B', text('Level'), text('-1'), '-2', text('-2')],
     ['C', text('Phase'), text('1.5'), '2', '><v>2</v></c>'],
     ['D', '><v>2026</v></c>', text('1.9'), '1.10', '><v>1.10</v></c>'],
     ['E', '><f>SUM(E2:E9)</f></c>', text('1.9'), '1.10', '><v>1.10</v></c>'],
+    // Numbers of sections stand among those of their parts.
+    ['G', '><v>1</v></c>', text('1.9'), '1.10', text('1.10')],
   ];
   const row = (number: number, part: 1 | 2 | 4) =>
     `<row r="${number}">${columns.map((column) => `<c r="${column[0]}${number}"${column[part]}`).join('')}</row>`;
   const changes = columns.map(([name, , , value]) => `Counts 2026!${name}3=${value}`);
   // A new column counts as the one whose look it takes.
   const newColumn = ['Counts 2026!F=D', 'Counts 2026!F2=1.10'];
-  const corrected = correct(workbook(row(1, 1), row(2, 2)), ['Counts 2026!3=2', ...changes, ...newColumn]);
+  const parts = workbook(row(1, 1), row(2, 2), `<row r="4"><c r="G4"${text('2.1')}</row>`);
+  const corrected = correct(parts, ['Counts 2026!3=2', ...changes, ...newColumn]);
   expect(corrected.parts['xl/worksheets/sheet1.xml']).toContain(row(3, 4));
   expect(corrected.parts['xl/worksheets/sheet1.xml']).toContain('<c r="F2"><v>1.10</v></c>');
 });

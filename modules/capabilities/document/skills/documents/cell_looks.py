@@ -75,8 +75,12 @@ class Book:
         self.day_0, self.first_day = (datetime(1904, 1, 1), 0) if is_1904 else (datetime(1899, 12, 30), 61)
 
     def has_numbers(self, there, *columns):
-        cells = (row.get(column, Cell()) for row in there.values() for column in columns)
-        return any(FORMULA.search(cell.content) or self.held_by(cell)[1] for cell in cells)
+        """Returns whether columns have formulas, or at least as many numbers as texts such as 1.9."""
+        cells = [row[column] for row in there.values() for column in columns if column in row]
+        held = [self.held_by(cell) for cell in cells]
+        numbers = sum(bool(number) for _, number in held)
+        versions = sum(bool(POINT_OR_MINUS.fullmatch(text)) for text, _ in held)
+        return numbers >= max(versions, 1) or any(FORMULA.search(cell.content) for cell in cells)
 
     def changed_cell(self, value, look, own, may_be_version):
         """Returns the attributes and the content of a cell, which stays empty without a value."""
