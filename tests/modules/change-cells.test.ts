@@ -80,6 +80,11 @@ test.skipIf(!hasPythonLibraries)('a corrected workbook keeps everything but the 
   );
 });
 
+test.skipIf(!hasPythonLibraries)('a corrected workbook has the ending of the original', () => {
+  const parameters = [SCRIPT, 'counts.xlsm', 'counts.xlsx', 'Counts!A1=50'];
+  expect(() => execFileSync(pythonFile, parameters, { stdio: 'pipe' })).toThrow('a name that ends with .xlsm');
+});
+
 test.skipIf(!hasPythonLibraries)('a correction takes away only the results that it can change', () => {
   // B2 is corrected. Table T has the cells A1 to B3.
   const cases: [formula: string, isKept: boolean][] = [

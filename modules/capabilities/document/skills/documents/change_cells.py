@@ -67,6 +67,10 @@ CHART_CELLS = re.compile(r"[>(,]('(?:[^']|'')+'|[^'!<>(,]+)!\$?([A-Z]+)\$?(\d+):
 def main(source, target, *changes):
     if Path(target).exists():
         sys.exit(f"{target} exists already. Choose another name.")
+    ending = Path(source).suffix
+    # Others say nothing about the file: some systems call their .xlsx files .xls.
+    if ending.lower() in {".xlsx", ".xlsm", ".xltx", ".xltm"} - {Path(target).suffix.lower()}:
+        sys.exit(f"Choose a name that ends with {ending} like the original's. Excel wouldn't open the file otherwise.")
     # The new values of each sheet, and its rows, columns and cells that take the look of others.
     wanted = {sheet: ({}, {}, {}, {}) for sheet in sheets_of(source).values()}
     for change in changes:
