@@ -243,6 +243,7 @@ test.skipIf(!hasPythonLibraries)('site numbers and postcodes stay texts, and tic
     [text('1413'), '=50', '><v>50</v></c>'],
     ['><v>7</v></c>', '050', '><v>050</v></c>'],
     ['/>', '0412', text('0412')],
+    ['/>', '2026110012345688', text('2026110012345688')],
     ['/>', '50', '><v>50</v></c>'],
   ];
   const rows = (part: 0 | 2) => cells.map((cell, row) => `<row r="${row + 1}"><c r="A${row + 1}"${cell[part]}</row>`);
@@ -252,6 +253,8 @@ test.skipIf(!hasPythonLibraries)('site numbers and postcodes stay texts, and tic
   const corrected = correct(parts, changes);
   expect(corrected.parts['xl/worksheets/sheet1.xml']).toBe(sheet(...rows(2)));
   expect(corrected.report).toContain('B3==50');
+  // As a number, a long id would lose its last digits.
+  expect(corrected.report).not.toContain('2026110012345688');
 });
 
 test.skipIf(!hasPythonLibraries)('versions stay texts, unless their column has as many numbers, or formulas', () => {

@@ -8,6 +8,8 @@ from xml.etree import ElementTree
 
 from workbook_cells import FORMULA, NUMBER, TYPE, Cell, new_content
 
+# Excel keeps 15 digits of a number.
+LONG_ID = re.compile(r"\d{16,}")
 POINT_OR_MINUS = re.compile(r"-?\d+\.\d+|-\d+")
 SHARE = re.compile(r"-?\d+(\.\d+)?%")
 DAY = re.compile(r"\d{4}-\d\d-\d\d([ T]\d\d:\d\d(:\d\d)?)?")
@@ -90,6 +92,7 @@ class Book:
             text, number = self.held_by(look)[0], self.held_by(own)[1]
             is_text = value.isdecimal() and (text.isdecimal() or (re.match("0.", value) and not number))
             is_text = is_text or (may_be_version and all(map(POINT_OR_MINUS.fullmatch, [value, text])))
+            is_text = is_text or LONG_ID.fullmatch(value)
             # With = in front, digits are a number in any cell.
             typed = not is_text and NUMBER.fullmatch(value.removeprefix("="))
             attributes, content = new_content(value, typed[0] if typed else self.read(value, look))

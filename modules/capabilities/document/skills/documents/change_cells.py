@@ -29,7 +29,7 @@ sys.dont_write_bytecode = True
 # Python may be set not to look here by itself.
 sys.path.append(str(Path(__file__).parent))
 from affected_formulas import CORNER, affected_formulas, letters, order
-from cell_looks import POINT_OR_MINUS, Book, looks_in, style_of, with_widths
+from cell_looks import LONG_ID, POINT_OR_MINUS, Book, looks_in, style_of, with_widths
 from formula_results import calculated, formulas_in, is_same, results_in, tables_in, write
 from workbook_cells import (
     ARRAY,
@@ -189,7 +189,7 @@ def corrected(file, wanted):
                 if value is not None and (content != before or 't="b"' in own.attributes + attributes):
                     changed.add((sheet, name, row))
                 is_text = "inlineStr" in attributes and value and WRITTEN_NUMBER.fullmatch(value)
-                if is_text and not WRITTEN_NUMBER.fullmatch(book.held_by(look)[0]):
+                if is_text and not (LONG_ID.fullmatch(value) or WRITTEN_NUMBER.fullmatch(book.held_by(look)[0])):
                     texts[sheet, name, row] = value
             # Days would read ##### in narrow columns of counts.
             taken = [(at[1], of) for at, of in looks.items() if at[1] in cells.get(at[0], {})]
