@@ -18,6 +18,12 @@ export interface ModulePackageRouteServices extends ToolRouteServices {
   handleRpc(body: unknown): Promise<RpcResponse>;
 }
 
+/** Only new workspaces choose the module by themselves. The names are those of the workbench. */
+const AFTER_INSTALLATION =
+  'Create a new task to use the installed module. This task retains its frozen module plan. ' +
+  'In an existing workspace, the user first selects the module and this version: "⋯" beside the name of the workspace, ' +
+  'then "Edit new conversation defaults" (编辑新会话默认配置).';
+
 export function registerModulePackageRoute(router: ServerRouter<ModulePackageRouteServices>): void {
   // Whatever the failed step reports, nothing was installed.
   const failure = { code: 'module_package_failed', phase: 'package', commit: 'not_started' } as const;
@@ -33,8 +39,7 @@ export function registerModulePackageRoute(router: ServerRouter<ModulePackageRou
       }
       const { success, error } = await deps.handleRpc({ type: 'install_module', sourcePath: packageRoot });
       if (!success) throw new Failure(error || 'Module installation was not accepted');
-      const next = 'Create a new task to use the installed module. This task retains its frozen module plan.';
-      return { action: 'install', id, version, installed: true, next };
+      return { action: 'install', id, version, installed: true, next: AFTER_INSTALLATION };
     },
   });
 }

@@ -5,6 +5,7 @@ import { strToU8, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { defaultSessionProfile } from '../../contracts/session-profile.ts';
+import { MESSAGES_EN_US, MESSAGES_ZH_CN } from '../../web/i18n/messages.ts';
 import { startModelServer } from '../model-server/model-server.ts';
 import { createConversation, openConversation, succeed, useModel } from '../support/conversations.ts';
 import { answerTrustQuestions, eventually, startHost, type TestHost } from '../support/host.ts';
@@ -59,12 +60,13 @@ test('a module made in a conversation is installed if the user agrees, and works
   await talk.say('Try again');
   await talk.settled(2);
   const [, ...results] = toolResults(talk);
+  const menuItem = `"${MESSAGES_EN_US['workspaceFlow.editDefaults']}" (${MESSAGES_ZH_CN['workspaceFlow.editDefaults']})`;
   expect(results).toMatchObject([
     { details: { action: 'inspect', id: 'audit', codeExecuted: false } },
     {
       details: { kind: 'brelk-module-package-error', error: { code: 'module_package_failed', commit: 'not_started' } },
     },
-    { details: { action: 'install', id: 'audit', installed: true } },
+    { details: { action: 'install', id: 'audit', installed: true, next: expect.stringContaining(menuItem) } },
   ]);
   expect(questions).toMatchObject([{ id: 'audit' }, { id: 'audit', entrypoints: ['SKILL.md'] }]);
 
