@@ -25,7 +25,7 @@ test('an asset is available only if the files on its checksum list are untouched
     enabled: () => [module('m', asset, optional, { ...optional, id: 'data:c', required: true }), module('n', asset)],
   };
   const assets = new AssetResolver(registry);
-  expect(assets.errors).toEqual(['Duplicate asset id: data:a']);
+  expect(assets.errors).toEqual(['Duplicate asset id: data:a (m, n)']);
   expect(await assets.resolve('data:a')).toMatchObject({ moduleId: 'm', resolvedPath: join(packageRoot, 'data') });
   expect([await assets.resolve('data:b'), await assets.resolve('unknown')]).toEqual([undefined, undefined]);
   await expect(assets.resolve('data:c')).rejects.toThrow('Required asset is missing: data:c');

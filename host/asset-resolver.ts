@@ -47,8 +47,9 @@ export class AssetResolver {
     this.overrides = overrides;
     for (const module of registry.enabled()) {
       for (const declaration of module.manifest.contributes?.assets ?? []) {
-        if (this.index.has(declaration.id)) this.errors.push(`Duplicate asset id: ${declaration.id}`);
-        else this.index.set(declaration.id, { declaration, module });
+        const first = this.index.get(declaration.id)?.module.manifest.id;
+        if (first === undefined) this.index.set(declaration.id, { declaration, module });
+        else this.errors.push(`Duplicate asset id: ${declaration.id} (${first}, ${module.manifest.id})`);
       }
     }
     return this;

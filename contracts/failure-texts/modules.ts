@@ -28,6 +28,11 @@ export const MODULE_FAILURES = [
     'Module id conflicts with an existing built-in or external module: {{id}}',
   ],
   ['模块 ID 与已有模块冲突：{{id}}', 'Module id conflicts with an existing module: {{id}}'],
+  [
+    '模块 {{name}} 和 {{other}} 都有 ID 为 {{id}} 的资产，不能同时启用。',
+    'The modules {{name}} and {{other}} can’t both be enabled, because each has an asset with the id {{id}}.',
+    'Duplicate asset id: {{id}} ({{name}}, {{other}})',
+  ],
   ['此模块版本已安装。', 'This module version is already installed'],
   ['模块版本已安装：{{name}}', 'Module version is already installed: {{name}}'],
   ['归档内容已变化：{{name}}', 'Archive contents changed for {{name}}'],

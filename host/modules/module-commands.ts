@@ -4,6 +4,7 @@ import type { PlatformOverview } from '../../contracts/platform-overview.ts';
 import type { RpcCommand } from '../../contracts/rpc.ts';
 import type { SelectedModule } from '../../contracts/session-profile.ts';
 import { Failure } from '../../node/failure.ts';
+import { AssetResolver } from '../asset-resolver.ts';
 import { answering, type RpcHandler, type RpcHandlerTable } from '../rpc-handlers/rpc-command.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
 import type { InstallationResult, InstalledModule } from './module-folders.ts';
@@ -59,6 +60,7 @@ export function createModuleRpcHandlers(services: ModuleCommandServices): RpcHan
         await trust.ensure([installed.path]);
         platform.reloadModules();
         assertOnOffer(registry, installed.id);
+        assertOwnAssets(registry, [installed]);
         platform.setModuleEnabled(installed.id, true);
       } catch (error) {
         await removeNew([result]);
@@ -78,6 +80,7 @@ export function createModuleRpcHandlers(services: ModuleCommandServices): RpcHan
         await trust.ensure(results.map(({ path }) => path));
         platform.reloadModules();
         for (const { id } of results) assertOnOffer(registry, id);
+        assertOwnAssets(registry, results);
       } catch (error) {
         await removeNew(results);
         throw error;
@@ -107,6 +110,7 @@ export function createModuleRpcHandlers(services: ModuleCommandServices): RpcHan
       if (enabled === true) {
         const module = registry.get(moduleId);
         if (!module) throw new Failure('Module is unavailable');
+        assertOwnAssets(registry, [module.manifest]);
         await trust.ensure([module.packageRoot]);
       }
       platform.setModuleEnabled(moduleId, enabled === true);
@@ -137,6 +141,18 @@ function assertOnOffer(registry: ModuleRegistry, id: string): void {
   if (module?.origin === 'installed') return;
   const reason = module ? undefined : registry.errors.find(({ moduleId }) => moduleId === id)?.message;
   throw new Failure(reason ?? `Module id conflicts with an existing module: ${id}`);
+}
+
+/**
+ * New workspaces get every enabled module, and none could be created if two had an asset of the same id. An archive may
+ * contain several versions of a module, of which the newest counts.
+ */
+function assertOwnAssets(registry: ModuleRegistry, modules: readonly { id: string }[]): void {
+  const added = new Set(modules.flatMap(({ id }) => registry.get(id) ?? []));
+  const others = registry.enabled().filter((module) => !added.has(module));
+  const known = new AssetResolver({ enabled: () => others }).errors;
+  const repeated = new AssetResolver({ enabled: () => [...others, ...added] }).errors[known.length];
+  if (repeated !== undefined) throw new Failure(repeated);
 }
 
 function selectedModules(value: unknown): SelectedModule[] {

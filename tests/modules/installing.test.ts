@@ -113,6 +113,14 @@ test('a module made in a conversation is installed if the user agrees, and works
     error: expect.stringContaining('audit 2.0.0 is incompatible'),
   });
 
+  // Neither does one that takes the asset id of another module, because no new workspace could be created.
+  const taken = { contributes: { assets: [{ id: 'template:traffic-report', kind: 'template', path: 'SKILL.md' }] } };
+  writeModule(join(host.home, 'templates'), '1.3.0', taken);
+  expect(await command(host, 'install_module', { sourcePath: join(host.home, 'templates') })).toMatchObject({
+    success: false,
+    error: 'Duplicate asset id: template:traffic-report (com.orbanquel.traffic-report, audit)',
+  });
+
   // Whoever enables a module is told why it stays disabled.
   writeModule(join(host.home, 'surveys'), '1.0.0', { id: 'surveys', dependencies: ['counters'] });
   const { overview } = (await command(host, 'install_module', { sourcePath: join(host.home, 'surveys') })).data;
