@@ -43,10 +43,13 @@ it('lets extensions add tools, commands, rows and dialogs, and keeps a broken on
   writeFileSync(extension, EXTENSION);
   writeFileSync(broken, 'throw new Error("broken on purpose")');
   writeFileSync(skill, '---\nname: counting\ndescription: >\n  How to\n  count\n---\n# Counting\n');
+  const unquoted = join(folder, 'unquoted.md');
+  writeFileSync(unquoted, '---\nname: crossings\ndescription: Checks crossings: times, widths\n---\n# Crossings\n');
+  const skills = ['--skill', skill, '--skill', unquoted];
   const agent = startAgent({
     folder,
     baseUrl: server.baseUrl,
-    parameters: ['--extension', broken, '--extension', extension, '--skill', skill, '--system-prompt', '--Be brief.'],
+    parameters: ['--extension', broken, '--extension', extension, ...skills, '--system-prompt', '--Be brief.'],
   });
 
   // The first report comes before the first answer, although the file is only created with the first message.
@@ -63,6 +66,7 @@ it('lets extensions add tools, commands, rows and dialogs, and keeps a broken on
         { name: 'reload', source: 'extension', sourceInfo: { path: extension } },
         { name: 'only', source: 'extension' },
         { name: 'counting', source: 'skill', description: 'How to count', sourceInfo: { path: skill } },
+        { name: 'crossings', source: 'skill', description: 'Checks crossings: times, widths' },
       ],
     },
   });
