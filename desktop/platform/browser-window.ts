@@ -111,8 +111,8 @@ function startBrowser(
     ...SWITCHES,
     `--user-data-dir=${dataDirectory}`,
     `--window-size=${width},${height}`,
-    // The browser may not be translated into the user's language, but the page is.
-    `--accept-lang=${locale}`,
+    // The browser may not be translated into the user's language, but the page is. Without either, both are English.
+    `--accept-lang=${locale},en`,
     ...(isDark ? ['--force-dark-mode'] : []),
     // Root can't use the sandbox. The second switch hides the permanent warning about that.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),

@@ -59,9 +59,9 @@ function startShell(home: string, options: { releases?: JsonRecord; env?: Record
     cwd: home,
     env: homeEnvironment(home, {
       PATH: `${programs}:${process.env.PATH}`,
-      // No system has the second one, so dialogs would know ASCII alone.
+      // No system has the second one, so dialogs would know ASCII alone. The workbench isn't translated into it either.
       LANG: 'C.UTF-8',
-      LC_TIME: 'en_ZZ.UTF-8',
+      LC_MESSAGES: 'de_ZZ.UTF-8',
       TEST_OPTIONS: JSON.stringify({ releases: options.releases, profileDirectory }),
       ...options.env,
     }),
