@@ -210,7 +210,8 @@ test('closing the window by habit ends no work', async () => {
   expect(await shell.ended).toBe(0);
   expect(processesLeft('sleep\u0000600')).toHaveLength(0);
   await server.close();
-});
+  // It opens five windows.
+}, 240_000);
 
 test('the user is told when the host ends or never starts', async () => {
   const home = createHome();
