@@ -213,6 +213,36 @@ test.each([
   },
 );
 
+test('a map with marked features is revised while its data is still being drawn', async () => {
+  const geometry = { type: 'Point', coordinates: [0, 0] };
+  const scene: GeoScene = {
+    ...sceneOf([{ type: 'Feature', id: 1, properties: {}, geometry }], {
+      id: 'l',
+      sourceId: 's',
+      type: 'circle',
+      encoding: {},
+    }),
+    selection: [{ sourceId: 's', featureIds: [1] }],
+  };
+  const page = await openMap(scene, 'operation=patch');
+  await page.evaluate(() => {
+    let revisions = 3;
+    const revise = () => revisions-- > 0 && document.querySelector<HTMLElement>('[data-next]')?.click();
+    // Each revision arrives right after a frame, and the next frame takes longer than the data.
+    const draw = (run: FrameRequestCallback) => {
+      run(performance.now());
+      revise();
+    };
+    window.requestAnimationFrame = (run) => window.setTimeout(draw, 500, run);
+    window.cancelAnimationFrame = clearTimeout;
+    revise();
+  });
+  await page.getByText('rev 4').waitFor();
+  await page.getByRole('button', { name: 'Save screenshot' }).click();
+  await page.getByText('Map screenshot saved').waitFor();
+  expect(await page.locator('.map-notes').allTextContents()).toEqual([]);
+});
+
 test('a popup closes when a revision corrects what it shows, and stays while a bus passes', async () => {
   const popupOfName = { fields: [{ field: 'name', label: 'Name' }] };
   const sceneWith = (name: string, longitude: number) =>

@@ -5,6 +5,7 @@ import {
   Map as LibraryMap,
   NavigationControl,
   ScaleControl,
+  type StyleLayer,
 } from 'maplibre-gl';
 import type { GeoScene, GeoSource, GeoView, VisualizationEnvelope } from '../../contracts/geo.ts';
 import type { GeoClientContext, GeoContextView } from '../../contracts/geo-interaction.ts';
@@ -284,6 +285,7 @@ export class GeoMapRuntime {
     this.removeLayers();
     this.reconcileSources(former, scene);
     this.addLayers(scene);
+    this.computeLooks(former, scene);
     this.syncControls(scene);
     this.applySelection(former, scene);
     void this.interactions?.closeOutdatedPopup();
@@ -330,6 +332,20 @@ export class GeoMapRuntime {
       );
       const isPickable = scene.sources.some(({ id, type }) => id === layer.sourceId && type === 'geojson-resource');
       for (const id of interactiveIds) this.interactions?.bindLayer(layer, id, sourceId, isPickable);
+    }
+  }
+
+  /**
+   * New layers have no look until the next frame. Data that was prepared for the former ones may arrive before that, and
+   * would fail if some of it is marked. With the look of another type, even data without marks would fail, so such layers
+   * wait for the frame.
+   */
+  private computeLooks(former: GeoScene, scene: GeoScene): void {
+    const map = this.liveMap();
+    const frame = { zoom: map.getZoom(), zoomHistory: {} } as Parameters<StyleLayer['recalculate']>[0];
+    for (const { id, type } of scene.layers) {
+      if (former.layers.some((layer) => layer.id === id && layer.type !== type)) continue;
+      for (const layerId of this.layerIds.get(id) ?? []) map.getLayer(layerId)?.recalculate(frame, []);
     }
   }
 
