@@ -50,10 +50,11 @@ export class SeenFiles {
   private isFromOthers(file: string): boolean {
     const { mtimeMs, ctimeMs } = statSync(file);
     const messages = this.history.filter((entry) => entryMessage(entry));
-    const messageAfter = (time: number) => messages.findIndex(({ timestamp }) => Date.parse(timestamp) > time);
-    // What the agent copies may keep an old date, but not the time at which it was put there. Archives from other time
-    // zones even contain dates that are yet to come.
-    const { [messageAfter(Math.min(mtimeMs, ctimeMs)) || messageAfter(ctimeMs)]: next } = messages;
+    const messageAfter = (time: number) => messages.find(({ timestamp }) => Date.parse(timestamp) > time);
+    // Archives from other time zones contain dates that are yet to come.
+    const afterDate = messageAfter(Math.min(mtimeMs, ctimeMs));
+    // What the agent copies may keep a date from before the conversation, but not the time at which it was put there.
+    const next = afterDate === messages[0] ? messageAfter(ctimeMs) : afterDate;
     return next !== undefined && entryMessage(next)?.role === 'user';
   }
 

@@ -4,11 +4,11 @@ import re
 from collections import Counter, defaultdict
 
 from .audit import audit, external_references, without_picture
-from .drawing_file import UNCERTAIN_UNITS, declared_units, doubtful_units, is_small, units_of
 from .entities import TEXT_TYPES, layer_of, text_of
 from .failure import counted, finding, shorten
 from .linework import gaps, overlaps
 from .outlines import enclosing
+from .units import UNCERTAIN_UNITS, declared_units, doubtful_units, is_small, units_of
 
 # If something lies apart from the rest by this many times the width of the rest, everything else is tiny on the screen.
 STRAY_DISTANCE = 50

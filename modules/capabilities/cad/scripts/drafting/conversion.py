@@ -7,11 +7,11 @@ import numpy
 import shapely
 
 from .coordinates import SheetCoordinates
-from .drawing_file import UNIT_CODES
 from .failure import CadFailure, counted, finding, shorten
 from .geojson import GeoJsonReader
 from .labels import LabelWriter
 from .layers import add_line_types, ensure_layer, style_for
+from .units import UNIT_CODES
 
 DXF_VERSION = "R2018"
 MOST_ENTITIES = 20_000

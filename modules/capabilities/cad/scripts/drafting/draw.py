@@ -4,20 +4,12 @@ import shutil
 
 from .audit import audit, external_references
 from .dimensions import misread, restore_styles
-from .drawing_file import (
-    BINARY_HEAD,
-    UNCERTAIN_UNITS,
-    check_size,
-    declare_units,
-    declared_units,
-    open_drawing,
-    save_drawing,
-    units_of,
-)
+from .drawing_file import BINARY_HEAD, check_size, open_drawing, save_drawing
 from .failure import MAX_LISTED, CadFailure, finding
 from .inspection import measured_extents
 from .job import sha256
 from .outlines import Outlines
+from .units import UNCERTAIN_UNITS, declare_units, declared_units, units_of
 
 
 def draw(job):

@@ -6,21 +6,14 @@ import re
 from collections import Counter
 
 from .audit import audit
-from .drawing_file import (
-    UNCERTAIN_UNITS,
-    UNIT_CODES,
-    declared_units,
-    doubtful_units,
-    open_drawing,
-    told_units,
-    units_of,
-)
+from .drawing_file import open_drawing
 from .entities import LISTED_TYPES, is_drafted_block, layer_of, text_of
 from .failure import MAX_LISTED, CadFailure, counted, finding, shorten
 from .geometry import describe, number
 from .job import sha256
 from .outlines import Outlines
 from .selection import MOST_HANDLES_TOLD, find, select
+from .units import UNCERTAIN_UNITS, UNIT_CODES, declared_units, doubtful_units, told_units, units_of
 
 MAX_RECORDS = 1_000
 MAX_TEXT = 500

@@ -6,7 +6,7 @@ import unicodedata
 from ezdxf import path as paths
 from ezdxf.math import OCS, Matrix44, Vec3, bulge_to_arc, convex_hull_2d
 
-from .drawing_file import units_of
+from .units import units_of
 
 # Widths and heights relative to the height of the letters, as in common fonts.
 WIDE_CHARACTER = 1.35
