@@ -371,12 +371,25 @@ def area(layer, left, bottom, right, top):
     hatch = model.add_hatch(dxfattribs={"layer": layer})
     hatch.paths.add_polyline_path(corners)
     return hatch
+streets = [(-166, -174), (214, 206), (216, 204), (-164, -176)]
+model.add_lwpolyline(streets, dxfattribs={"layer": "STREET", "const_width": 2})
+document.blocks.new("MAP").add_lwpolyline(streets, dxfattribs={"const_width": 2})
+model.add_blockref("MAP", (0, 0), {"layer": "MAP"})
 model.add_line((-1, 3), (37, 41), {"layer": "FORMER"})
 area("PATH", 0, 10, 60, 11)
+area("STRIPE", 5, 8.5, 25, 10.5)
+for start, end, width in (((-6, 14), (19, 39), 1.7), ((-5, 13), (20, 38), 1.7), ((-9.5, 11.5), (44.5, 65.5), 0.2)):
+    model.add_lwpolyline([start, end], dxfattribs={"layer": "STRIPE", "color": 7, "const_width": width})
 model.add_circle((39.5, 60.5), 0.3, {"layer": "TREE"})
+model.add_line((34.5, 55.5), (31, 59), {"layer": "FENCE"})
+area("HOUSE", 44, 13, 46, 15)
 area("ROAD", 0, 0, 20, 7)
 area("ROAD", 5, 1.8, 8, 2.2).dxf.color = 2
 model.add_lwpolyline([(16.5, 23.5, 12, 9), (36.5, 43.5, 9, 9)], format="xyse", dxfattribs={"layer": "ROAD", "color": 7})
+area("MEDIAN", 1, 4, 35, 6).set_pattern_fill("ANSI31")
+document.blocks.new("HEDGE").add_solid([(0, 0), (16, 16), (-2, 2), (14, 18)])
+for x in (2, 18):
+    model.add_blockref("HEDGE", (x, x - 4), {"layer": "HEDGE"})
 model.add_lwpolyline([(19, 21), (12, 28)], dxfattribs={"layer": "STOP"})
 model.add_text("P", height=0.2, dxfattribs={"layer": "NAME"}).set_placement((4, 8))
 model.add_point((15, 19), {"layer": "SURVEY"})
@@ -413,7 +426,7 @@ for bay in model.query("HATCH[layer=='BAY']"):
     print(*(f"{line.offset.magnitude:.2f} at {line.angle:.0f}° from {line.base_point.x:.0f}" for line in bay.pattern.lines))`;
     const { stdout } = await output(['-c', order, out('r2.dxf')]);
     expect(stdout.trim().split('\n')).toEqual([
-      'GREEN FORMER PATH TREE ROAD ROAD SITE CYCLE ROAD STOP NAME SURVEY',
+      'STREET GREEN MAP FORMER PATH FENCE HOUSE ROAD ROAD SITE CYCLE STRIPE STRIPE STRIPE STRIPE TREE ROAD MEDIAN HEDGE HEDGE STOP NAME SURVEY',
       'HATCH TEXT HATCH TEXT',
       '1.59 at 75° from 0',
       '1.59 at 75° from 90',

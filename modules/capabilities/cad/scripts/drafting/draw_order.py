@@ -110,20 +110,36 @@ class DrawOrder:
         return grounds, [entity for entity in met if entity not in grounds and not is_hidden(entity)]
 
     def liftable(self, covered, grounds, area, entities, tree):
-        """Returns what can be put above the area. A pavement would hide its trees and its road elsewhere, so it stays."""
+        """Returns what can be put above the area. A pavement would hide its trees and its road elsewhere, so it stays.
+        Lines take along what is written on them."""
         highest = max(map(self.place, grounds), default=0)
         surroundings = shapely.union_all(self.shapes(area)).buffer(0.01)
-        lifted = dict.fromkeys(covered)
+        lifted, taken_along = dict.fromkeys(covered), set()
+
+        def above(lower, shape):
+            """Yields what stays below the area, and either hides a part of this shape or would be hidden by it."""
+            for upper in (entities[index] for index in tree.query(shape, "intersects")):
+                is_between = self.place(lower) < self.place(upper) <= highest
+                if is_between and upper not in lifted and not self.is_foreign(upper) and self.meets(shape, upper):
+                    yield upper
+
         for lower in reversed(covered):
             if self.place(lower) > highest:
                 continue
             beyond = shapely.union_all(self.shapes(lower)).difference(surroundings)
-            for upper in (entities[index] for index in tree.query(beyond)):
-                is_between = self.place(lower) < self.place(upper) <= highest
-                if is_between and upper not in lifted and not self.is_foreign(upper) and self.meets(beyond, upper):
+            upon = set()
+            for upper in above(lower, beyond):
+                if not is_narrow(lower, beyond, surroundings) or shapely.area(self.shapes(upper)).any():
                     del lifted[lower]
                     break
-        return list(lifted)
+                upon.add(upper)
+            else:
+                taken_along |= upon
+        for upper in taken_along:
+            # A line that a house hides elsewhere would cross it.
+            if next(above(upper, shapely.union_all(self.shapes(upper))), None) is None:
+                lifted[upper] = None
+        return sorted(lifted, key=lambda entity: (self.place(entity), own_number(entity)))
 
     def meets(self, shape, entity):
         """Whether one of the two would hide something of the other. Areas may touch."""
@@ -230,11 +246,16 @@ def grounds_of(shape, fills):
 def narrow_grounds(shape, fills):
     """Returns the entities that go on beyond an area of this shape although they are narrower, such as its road."""
     # A road may consist of many pieces. What is to be seen on it looks different.
-    looks = defaultdict(list)
-    for entity in fills:
-        kind = inserted_block(entity) or (entity.dxf.pattern_name if entity.dxftype() == "HATCH" else "SOLID")
-        looks[layer_of(entity), kind, entity.dxf.color, entity.rgb, entity.transparency].append(entity)
-    grounds, surroundings = set(), shape.buffer(0.01 * breadth(shape))
+    looks, surroundings = defaultdict(list), shape.buffer(0.01 * breadth(shape))
+    for entity, fill in fills.items():
+        # The new colour is seen through a pattern. Narrow blocks are markings, and so are narrow lines that end here.
+        is_pattern = entity.dxftype() == "HATCH" and not entity.dxf.solid_fill
+        is_thin, block = is_narrow(entity, fill, shape), inserted_block(entity) and entity
+        if is_pattern or (is_thin and (block or surroundings.covers(fill))):
+            continue
+        # Trees in a row are no road, and neither are stripes that an edge line joins.
+        looks[layer_of(entity), block, is_thin, entity.dxf.color, entity.rgb, entity.transparency].append(entity)
+    grounds = set()
     for group in looks.values():
         for part in shapely.get_parts(shapely.union_all([fills[entity] for entity in group])):
             # Markings cover less than a tenth. Houses are smaller, and cross one side at most.
@@ -242,6 +263,11 @@ def narrow_grounds(shape, fills):
             if is_through and part.intersection(shape).area > shape.area / 10:
                 grounds.update(entity for entity in group if part.intersects(fills[entity]))
     return grounds
+
+
+def is_narrow(entity, fill, shape):
+    """Whether a line or block is as narrow as the markings in an area of this shape."""
+    return entity.dxftype() not in AREA_TYPES and breadth(fill) < breadth(shape) / 10
 
 
 def breadth(shape):
