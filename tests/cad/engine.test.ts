@@ -467,7 +467,8 @@ for bay in model.query("HATCH[layer=='BAY']"):
 import ezdxf
 document = ezdxf.new(units=6)
 document.modelspace().add_solid([(400, 0), (410, 0), (400, 4), (410, 4)], {"color": 1})
-document.modelspace().add_text("MM", height=3, dxfattribs={"insert": (401, 0), "color": 255})
+for x, word in (400, "M"), (404, "MM"):
+    document.modelspace().add_text(word, height=3, dxfattribs={"insert": (x, 0.5), "color": 255})
 arrow = [(0, 0, 0, 0), (10, 0, 2, 0), (14, 0, 0, 0)]
 document.blocks.new("arrow").add_lwpolyline(arrow)
 document.modelspace().add_blockref("arrow", (0, 0), dxfattribs={"rotation": 90})
@@ -503,12 +504,13 @@ print((matplotlib.image.imread(sys.argv[1])[:, :, 0] < 0.5).mean())`;
     const name = { ...request, previewOptions: { bounds: { min: [303, -4], max: [309, 2] } } };
     const street = (await run('verify', name)).out('preview.png');
     expect(Number((await output(['-c', blackness, street])).stdout)).toBeLessThan(0.1);
-    // White words on dark areas stay white, but their edge is black, because they may be longer than the area.
-    const title = { ...request, previewOptions: { bounds: { min: [401, 0], max: [404, 3] } } };
-    const bar = (await run('verify', title)).out('preview.png');
-    const edge = Number((await output(['-c', blackness, bar])).stdout);
-    expect(edge).toBeGreaterThan(0);
-    expect(edge).toBeLessThan(0.1);
+    // White words on dark areas stay white. Those that are longer than the area have a black edge.
+    for (const x of [400, 408]) {
+      const title = { ...request, previewOptions: { bounds: { min: [x, 0], max: [x + 3, 4] } } };
+      const bar = (await run('verify', title)).out('preview.png');
+      const edge = Number((await output(['-c', blackness, bar])).stdout);
+      expect([edge > 0, edge < 0.1]).toEqual([x === 408, true]);
+    }
     expect(result).toMatchObject({ ok: true, diagnostics: [{ code: 'cad.external' }] });
     // Dimensions and patterns too fine to be seen are mirrored together with their block.
     for (const x of [90, 190]) {

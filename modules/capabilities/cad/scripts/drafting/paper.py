@@ -131,10 +131,12 @@ class Picture(Artist):
             elif (kind, color) == WHITE_WORD:
                 x, y = numpy.clip(transform.transform(path.vertices), 0, side - 1).astype(int).T
                 *parts, cover = pixels[-1 - y, x].T / 255
-                if (cover * (1 - numpy.dot(BRIGHTNESS, parts))).mean() > 0.5:
-                    # Some are longer than the dark area, and "12.50" must not read "2.5". The edge shows the rest.
-                    self.marks.append((LINE, color, WORD_EDGE, path))
+                darkness = cover * (1 - numpy.dot(BRIGHTNESS, parts))
+                if darkness.mean() > 0.5:
                     kind = AREA
+                    if darkness.min() < 0.5:
+                        # It is longer than the dark area, and "12.50" must not read "2.5". The edge shows the rest.
+                        self.marks.append((LINE, color, WORD_EDGE, path))
             self.marks.append((kind, color, weight, path))
 
     def draw(self, renderer):
