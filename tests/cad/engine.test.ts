@@ -488,11 +488,17 @@ document.modelspace().add_lwpolyline(zigzag, dxfattribs={"color": 9, "lineweight
 verge = document.modelspace().add_hatch()
 verge.set_gradient((180, 220, 140), (210, 230, 180))
 verge.paths.add_polyline_path([(300, -5), (310, -5), (310, -3), (300, -3)])
+document.layers.get("0").rgb = (255, 255, 255)
+wall = document.modelspace().add_hatch(256)
+wall.paths.add_polyline_path([(-1, 8), (1, 8), (1, 10), (-1, 10)])
+document.layers.add("MASK", color=255, true_color=0xFFFFFF)
+mask = document.modelspace().add_hatch(256, {"layer": "MASK"})
+mask.paths.add_polyline_path([(303, 1), (309, 1), (309, 2), (303, 2)])
 document.add_xref_def("site.dwg", "SITE")
 document.modelspace().add_blockref("SITE", (0, 0))
 document.saveas("arrow.dxf")`;
     expect(await output(['-c', script])).toMatchObject({ code: 0 });
-    const head = { min: [-0.5, 10], max: [0.5, 11] };
+    const head = { min: [-0.5, 9.5], max: [0.5, 10.5] };
     const previewOptions = { bounds: head, width: 256, height: 256 };
     const request = { path: 'arrow.dxf', policy: 'basic', exportPreview: true, previewOptions, _previewKey: 'k' };
     const { result, out } = await run('verify', request);
@@ -500,7 +506,7 @@ document.saveas("arrow.dxf")`;
 import sys, matplotlib.image
 print((matplotlib.image.imread(sys.argv[1])[:, :, 0] < 0.5).mean())`;
     expect(Number((await output(['-c', blackness, out('preview.png')])).stdout)).toBeGreaterThan(0.9);
-    // Neither a pale road nor the lines on it, the ground of its name or a gradient turn black.
+    // Neither a pale road nor the lines on it, the ground of its name, a gradient or a mask turn black.
     const name = { ...request, previewOptions: { bounds: { min: [303, -4], max: [309, 2] } } };
     const street = (await run('verify', name)).out('preview.png');
     expect(Number((await output(['-c', blackness, street])).stdout)).toBeLessThan(0.1);

@@ -212,10 +212,16 @@ test.each([
   { what: 'colour 255', color: [62, 255], isSeen: true },
   { what: 'true white', color: [420, 0xffffff], isSeen: true },
   { what: 'a gradient', color: [420, 0xffffff, 450, 1, 421, 0xb4dc8c, 421, 0xd2e6b4], isSeen: false },
-])('the sheet is seen through an area in $what: $isSeen', ({ color, isSeen }) => {
+  { what: 'a white that stands for colour 7', layer: [62, 7, 420, 0xffffff], color: [], isSeen: false },
+  { what: "its layer's own white", layer: [62, 255, 420, 0xffffff], color: [], isSeen: true },
+  { what: 'its own white', layer: [62, 7, 420, 0xffffff], color: [420, 0xffffff], isSeen: true },
+])('the sheet is seen through an area in $what: $isSeen', ({ layer = [], color, isSeen }) => {
   const corners = [92, 3, 72, 0, 73, 1, 93, 4, ...square(9), 97, 0, 75, 0];
   const { chunks } = buildDrawing(
-    dxf(['ENTITIES', 0, 'HATCH', 8, '0', ...color, 2, 'SOLID', 70, 1, 91, 1, ...corners]),
+    dxf(
+      ['TABLES', 0, 'LAYER', 2, '0', ...layer],
+      ['ENTITIES', 0, 'HATCH', 8, '0', ...color, 2, 'SOLID', 70, 1, 91, 1, ...corners],
+    ),
   );
   const opacity = chunks.map(({ corners, colors }) => [corners, (colors[0] ?? 0) >>> 24]);
   // Its outline can be seen even so.

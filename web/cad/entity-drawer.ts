@@ -20,6 +20,7 @@ interface Surroundings {
   /** The layers of all insertions around it. */
   readonly within: readonly number[];
   readonly color: number;
+  readonly isWhiteSeven: boolean;
   readonly lineType: string;
   readonly opacity: number;
   readonly depth: number;
@@ -69,7 +70,7 @@ const INDEXED_COLOR = 0xc3;
 /** Draws an entity of the model. Everything in an inserted block belongs to the insertion. */
 export function drawEntity(pieces: PieceCollector, tables: DxfTables, record: DxfRecord): void {
   const entity = pieces.addEntity(record.handle, record.layer);
-  const look = { color: indexedColor(7), lineType: 'CONTINUOUS', opacity: 1 };
+  const look = { color: indexedColor(7), isWhiteSeven: false, lineType: 'CONTINUOUS', opacity: 1 };
   const alone = { matrix: IDENTITY, entity, layer: '0', within: [], ...look, depth: 0 };
   new EntityDrawer(pieces, tables, alone, record).draw();
 }
@@ -83,6 +84,8 @@ class EntityDrawer {
   private readonly matrix: Matrix;
   private readonly layerName: string;
   private readonly color: number;
+  /** Whether its colour comes from a layer that is stored both as colour 7 and as true white. */
+  private readonly isWhiteSeven: boolean;
   private readonly ink: Ink;
   private readonly opacity: number;
   private readonly areaInk: Ink;
@@ -102,6 +105,8 @@ class EntityDrawer {
     if (record.has(420)) this.color = record.number(420) & 0xffffff;
     else if (index === 0) this.color = around.color;
     else this.color = index === 256 ? (layer?.color ?? indexedColor(7)) : indexedColor(Math.abs(index));
+    const isWhiteSeven = index === 0 ? around.isWhiteSeven : index === 256 && (layer?.isWhiteSeven ?? false);
+    this.isWhiteSeven = isWhiteSeven && !record.has(420);
     const { entity, within } = around;
     const number = pieces.layerNumber(this.layerName);
     const lists = pieces.listsOf(number, within);
@@ -300,8 +305,11 @@ class EntityDrawer {
 
   private drawHatch(): void {
     const { loops, isSolid, pattern } = readHatch(this.record);
+    // Some programs store colour 7 as true white, too, even for layer 0. It stands for black.
+    const isBlack = this.isWhiteSeven && this.tables.layers.get('0')?.isWhiteSeven;
+    const own = isBlack ? indexedColor(7) : this.color;
     // Areas with a gradient are shown in the colour between its ends. Their own colour appears nowhere in them.
-    const [from = this.color, to = from] = this.record.number(450) === 1 ? this.record.numbers(421) : [];
+    const [from = own, to = from] = this.record.number(450) === 1 ? this.record.numbers(421) : [];
     const color = (from & to) + (((from ^ to) & 0xfefefe) >> 1);
     if (isSolid && color === 0xffffff && this.opacity > 0) {
       // Words on it can be read, and its outline keeps it from vanishing on the sheet.
@@ -482,6 +490,7 @@ class EntityDrawer {
       layer: this.layerName,
       within: within.includes(layer) ? within : [...within, layer],
       color: this.color,
+      isWhiteSeven: this.isWhiteSeven,
       lineType: this.lineType,
       opacity: this.opacity,
       depth: depth + 1,

@@ -51,6 +51,8 @@ interface DxfLayer {
   name: string;
   /** Red, green and blue in one number. */
   color: number;
+  /** Whether it is stored both as colour 7 and as true white. */
+  isWhiteSeven: boolean;
   isOn: boolean;
   isFrozen: boolean;
   isLocked: boolean;
@@ -181,6 +183,7 @@ function addTableEntry(record: DxfRecord, tables: DxfTables, colorOf: (index: nu
   layers.set(name.toUpperCase(), {
     name,
     color: record.has(420) ? record.number(420) : colorOf(Math.abs(index)),
+    isWhiteSeven: Math.abs(index) === 7 && record.number(420) === 0xffffff,
     isOn: index >= 0,
     isFrozen: (flags & 1) !== 0,
     isLocked: (flags & 4) !== 0,

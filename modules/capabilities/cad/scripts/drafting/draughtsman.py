@@ -44,6 +44,8 @@ class Draughtsman(Frontend):
     def draw_composite_entity(self, entity, properties):
         """Dimensions pass their colour on to their parts, as blocks do."""
         if isinstance(entity, Insert):
+            if entity.rgb is not None:
+                properties.pen = 0  # Its parts may take its true colour, which has no number.
             return super().draw_composite_entity(entity, properties)
         self.ctx.push_state(properties)
         if isinstance(entity, Dimension) and entity.virtual_block_content:
@@ -64,6 +66,11 @@ class Draughtsman(Frontend):
         if properties.filling.type == Filling.GRADIENT:
             ends = zip(entity.gradient.color1, entity.gradient.color2)
             properties.color = to_hex([sum(end) / 510 for end in ends]) + properties.color[7:]
+        elif properties.color[:7] == "#ffffff" and entity.rgb is None and properties.pen == 7:
+            # Some programs store their layers' colour 7 as true white, too, even for layer 0. It stands for black.
+            zero = entity.doc and entity.doc.layers.get("0")
+            if zero and zero.color == 7 and zero.rgb == (255, 255, 255):
+                properties.color = "#000000" + properties.color[7:]
         super().draw_hatch_entity(entity, properties, **options)
 
     def draw_hatch_pattern(self, polygon, paths, properties):
