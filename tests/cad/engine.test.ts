@@ -474,11 +474,15 @@ document.blocks.new("arrow").add_lwpolyline(arrow)
 document.modelspace().add_blockref("arrow", (0, 0), dxfattribs={"rotation": 90})
 arm = document.blocks.new("arm")
 arm.add_linear_dim(base=(0, 3), p1=(0, 0), p2=(10, 0)).render()
-document.modelspace().add_blockref("arm", (100, 0), dxfattribs={"xscale": -1})
+flat = document.modelspace().add_blockref("arm", (100, 0), dxfattribs={"xscale": -1})
 lawn = document.blocks.new("lawn").add_hatch()
 lawn.set_pattern_fill("ANSI31", scale=0.001)
 lawn.paths.add_polyline_path([(0, 0), (10, 0), (10, 4), (0, 4)])
 document.modelspace().add_blockref("lawn", (200, 0), dxfattribs={"xscale": -1})
+field = document.modelspace().add_hatch()
+field.set_pattern_fill("ANSI31")
+# Some programs write these zeros, but the library would replace them.
+vars(flat.dxf)["zscale"] = vars(field.dxf)["pattern_scale"] = 0
 road = [(300, 0), (310, 0)]
 document.modelspace().add_lwpolyline(road, dxfattribs={"const_width": 10, "color": 254})
 street = document.modelspace().add_mtext("{\\\\fArial;.}", {"insert": (303, 0), "char_height": 4})

@@ -109,8 +109,13 @@ class Draughtsman(Frontend):
 
 
 def harden(document):
-    """Fills the wide lines of blocks that are inserted with different scales for x and y. The library would draw them
-    without their width or with a wrong one."""
+    """Replaces scales of zero, by which the library would divide, and fills the wide lines of blocks that are inserted
+    with different scales for x and y. The library would draw them without their width or with a wrong one."""
+    # Some programs write zero where a scale has no effect.
+    for insert in document.query("INSERT[zscale==0]"):
+        insert.dxf.zscale = 1
+    for area in document.query("HATCH MPOLYGON[pattern_scale==0]"):
+        area.dxf.pattern_scale = 1
     inserts = [part for block in document.blocks for part in block if part.dxftype() == "INSERT"]
     stretched = {insert.dxf.name.lower() for insert in inserts if abs(insert.dxf.xscale) != abs(insert.dxf.yscale)}
     for block in document.blocks:
