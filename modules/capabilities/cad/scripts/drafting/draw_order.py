@@ -2,6 +2,7 @@
 
 import math
 from collections import defaultdict
+from functools import cache
 from itertools import islice
 
 import numpy
@@ -29,6 +30,8 @@ class DrawOrder:
         self.model = document.modelspace()
         self.outlines = FullOutlines(document)
         self.blocks = {}
+        # A long line meets many others, and would be measured again for each. Insertions have too many parts to keep.
+        self.measure_part = cache(self.measure_part)
         # The numbers by which entities that somebody has sent elsewhere are ordered, by their handles.
         self.numbers = {handle: int(number, 16) for handle, number in self.model.get_redraw_order()}
         if not self.numbers:
@@ -168,10 +171,13 @@ class DrawOrder:
         return numpy.array(found, dtype=object)
 
     def measure(self, entity):
-        kind = entity.dxftype()
-        if kind == "INSERT":
+        if entity.dxftype() == "INSERT":
             inserts = entity.multi_insert() if entity.mcount > 1 else [entity]
             return [shape for insert in inserts for shape in self.insertion(insert)]
+        return self.measure_part(entity)
+
+    def measure_part(self, entity):
+        kind = entity.dxftype()
         if is_wide(entity):
             return [shapely.union_all(polygons(faces(entity)))]
         if kind in AREA_TYPES:
