@@ -58,8 +58,7 @@ it('lets extensions add tools, commands, rows and dialogs, and keeps a broken on
   expect(failure).toMatchObject({ type: 'extension_error', error: expect.stringContaining('broken on purpose') });
   expect(first).toMatchObject({ type: 'entry_appended', entry: { type: 'custom', customType: 'report' } });
   expect(JSON.stringify(first)).toContain(`"sourcePath":"${extension}"`);
-  expect(agent.errors()).toContain('broken on purpose');
-  expect(agent.errors()).toContain('printed by an extension');
+  await expect.poll(agent.errors).toMatch(/broken on purpose.*printed by an extension/s);
   expect(await agent.request({ type: 'get_commands' })).toMatchObject({
     data: {
       commands: [
