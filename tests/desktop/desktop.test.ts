@@ -160,7 +160,8 @@ test('all starts share one window, which ends with everything behind it and come
 test('closing the window by habit ends no work', async () => {
   const home = createHome();
   const server = await startModelServer([
-    { toolCalls: [{ name: 'bash', arguments: { command: 'sleep 600 &' } }] },
+    // This program must be killed, so the application takes a while to end.
+    { toolCalls: [{ name: 'bash', arguments: { command: 'trap "" TERM; sleep 600 &' } }] },
     { text: 'It runs.' },
   ]);
   useModel({ home }, server.baseUrl);
@@ -205,6 +206,9 @@ test('closing the window by habit ends no work', async () => {
 
   for (const name of ['refuses', 'thinks']) rmSync(join(home, name));
   await close();
+  // Until then, a start would bring the window back.
+  const isAnswered = () => asked(home).match(/sleep 600/g)?.length === 3 && processesLeft('zenity').length === 0;
+  await eventually('the answer', isAnswered);
   // A start while the application is still ending opens a window of its own.
   await startShell(home).page();
   expect(await shell.ended).toBe(0);
